@@ -1,7 +1,7 @@
 // What somebody says is read by the shape that the contract's file has of it, before anything believes it. What is not
 // described there is not said, and neither is what has the wrong type or is too large.
 
-import { parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstNumber, isFlagOn, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { MOST_TEXT, recordSchema, type Shape, schemaOf } from './words.ts';
 
@@ -28,10 +28,19 @@ function readText({ format, enum: choices, maxLength = MOST_TEXT }: JsonRecord):
   return (value) => {
     if (typeof value !== 'string' || value.length > Number(maxLength)) return undefined;
     const text = value.trim();
-    if (format === 'date-time' && parseTimeMs(text) === null) return undefined;
+    if (format === 'date-time') return inOneForm(text);
     if (format === 'date' && !isDay(text)) return undefined;
     return Array.isArray(choices) && !choices.includes(text) ? undefined : text;
   };
+}
+
+const CANONICAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
+
+/** Times are compared as texts. */
+function inOneForm(time: string): string | undefined {
+  const ms = parseTimeMs(time);
+  if (ms === null) return undefined;
+  return CANONICAL_TIME.test(time) ? time : toIso(ms);
 }
 
 const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && parseTimeMs(text) !== null;

@@ -17,6 +17,7 @@ import { sentUntilMs } from '../devices/syncs.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
+import { isReturn, returnedSaleId } from '../sales/returns.ts';
 import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
@@ -94,10 +95,11 @@ export function tellOfEarlierStock(
   change: Row<'inventory_adjustments'>,
   difference: number,
 ): void {
-  const product = cloud.db.get('products', change.product_id);
-  if (!product || (change.quantity_change === 0 && difference === 0)) return;
+  if (change.quantity_change === 0 && difference === 0) return;
+  // Also of a product that is still to come.
+  const name = cloud.db.get('products', change.product_id)?.name ?? 'a product that is not here yet';
   const { id, created_at } = change;
-  const isTold = tellOfEarlierWork(cloud, actor, created_at, () => `change of the stock of ${product.name}`);
+  const isTold = tellOfEarlierWork(cloud, actor, created_at, () => `change of the stock of ${name}`);
   if (!isTold && isOfPaidMonth(cloud, actor.store, created_at))
     gatherEarlier(cloud, actor, `${STOCK}:${id}`, created_at);
 }
@@ -135,12 +137,14 @@ export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_i
 const MORE: Partial<Record<MoneyPlace, string>> = {
   provider: " on the card terminal's slip",
   fees: ' in delivery fees',
+  account: ' of store credit spent',
 };
 
 type Counted = Pick<Movement, 'at' | 'cents' | 'place'>;
 
 const COUNTED = `SELECT at, cents, place FROM money_movements
-  WHERE (place IN ('drawer', 'rep', 'fees') OR ${ON_TERMINAL_SLIP}) AND sale_id = @sale AND entry_id IS @entry`;
+  WHERE (place IN ('drawer', 'rep', 'fees') OR ${ON_TERMINAL_SLIP} OR tender = 'store_credit' AND kind = 'sale')
+    AND sale_id = @sale AND entry_id IS @entry`;
 
 function recordOf({ record_id }: News): { sale?: string; entry?: string; feeOf?: string; change?: string } {
   const [table] = record_id.split(':', 1);
@@ -153,7 +157,9 @@ function recordOf({ record_id }: News): { sale?: string; entry?: string; feeOf?:
 function countedOf({ db }: Cloud, news: News): Counted[] {
   const { sale, entry = null, feeOf, change } = recordOf(news);
   if (change) return [];
-  const saleId = sale ?? feeOf ?? db.get('credit_transactions', entry)?.transaction_id ?? entry;
+  const named = sale ?? feeOf ?? db.get('credit_transactions', entry)?.transaction_id ?? entry;
+  const refund = db.get('transactions', named);
+  const saleId = refund && isReturn(refund) ? returnedSaleId(refund) : named;
   return db
     .all<Counted>(COUNTED, { sale: saleId, entry })
     .filter(({ place }) => (place === 'fees') === (feeOf !== undefined));
@@ -168,8 +174,13 @@ function lessCents(cloud: Cloud, news: News, is_old: 0 | 1): number {
   return sale ? Math.round(cloud.db.number(sql, sale, is_old)) : 0;
 }
 
-const LOST = `SELECT 0 - m.quantity_change * coalesce(p.cost_cents, 0) AS cents
-  FROM inventory_adjustments m JOIN products p ON p.id = m.product_id WHERE m.id = ? AND m.quantity_change < 0 AND ${IS_LOSS}`;
+/** What a count has missed stands in corrections of its own. */
+const LOST = `SELECT 0 - sum(m.quantity_change) * coalesce(p.cost_cents, 0) AS cents
+  FROM inventory_adjustments told
+  JOIN inventory_adjustments m ON m.id = told.id OR (told.reference_type = 'count' AND m.product_id = told.product_id
+    AND m.reference_type = 'count' AND m.reference_id = told.reference_id)
+  JOIN products p ON p.id = m.product_id
+  WHERE told.id = ? AND ${IS_LOSS} GROUP BY told.id HAVING sum(m.quantity_change) < 0`;
 
 /** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
 export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {

@@ -124,8 +124,8 @@ function evenOutStandIn(cloud: Cloud, saleId: string | null, isDue: boolean): vo
   if (!sale || !tender?.account_cents) return;
   const standIn = entryOf(cloud, { id: missingDebtIdForSale(sale.id), store_id: sale.store_id });
   const debts = debtsOf(cloud, sale.id);
-  const missing = Math.max(0, leftCents(cloud, sale) - bookedCents(debts));
-  if (missing > 0 && !standIn && !isDue) return;
+  const missingCents = () => Math.max(0, leftCents(cloud, sale) - bookedCents(debts));
+  if (missingCents() > 0 && !standIn && !isDue) return;
   // Their customer may still be in Review at a till.
   if (sale.customer_id && !accountHolderOf(cloud, sale)) {
     const isLate = tender.debts_due_at && isOverdue(cloud, tender.debts_due_at) && !isCalledOff(sale);
@@ -134,6 +134,7 @@ function evenOutStandIn(cloud: Cloud, saleId: string | null, isDue: boolean): vo
   }
   countAsOwed(cloud, sale.id);
 
+  const missing = missingCents();
   const { settled, tender_cents, ...paid } = save(cloud, 'sale_tenders', { id: sale.id, debts_due_at: null });
   // It was paid at the door after all.
   const isPaid = settled ? missing === 0 : tender_cents >= payableCents(sale);
@@ -175,11 +176,13 @@ export function chargePaidOrders(cloud: Cloud, saleIds: readonly string[]): void
 }
 
 /** What somebody whom nobody knows here yet has paid. */
-export const paidOrdersOf = (cloud: Cloud, customer_id: string): string[] =>
-  cloud.db
+export const paidOrdersOf = (cloud: Cloud, customer_id: string): string[] => [
+  ...cloud.db
     .where('credit_transactions', { customer_id, deleted_at: null })
     .filter(({ type }) => PAYMENT_ENTRIES.includes(type))
-    .flatMap(({ transaction_id }) => transaction_id ?? []);
+    .flatMap(({ transaction_id }) => transaction_id ?? []),
+  ...cloud.db.where('payment_allocations', { customer_id, deleted_at: null }).map(({ sale_id }) => sale_id),
+];
 
 /** Its debt may be here, but nobody can be asked for it until its customer has come. */
 function isOwedByUnknown(cloud: Cloud, saleId: string): boolean {

@@ -41,12 +41,14 @@ const MOVEMENTS = 'SELECT * FROM money_movements WHERE sale_id = ?';
 function lostCents(cloud: Cloud, saleId: string, before: readonly BookedMovement[]): number {
   const after = cloud.db.all<BookedMovement>(MOVEMENTS, saleId);
   const missing = broughtBy(before) - broughtBy(after);
-  if (missing <= ROUNDING_CENTS) return 0;
+  if (missing <= 0) return 0;
   // Where less has gone out than was said before, that much is expected again.
   const paidOut = Math.abs(paidOutOf(after) - paidOutOf(before)) + paidOutUnnoted(cloud, saleId, before);
   const entries = cloud.changes.filter(({ table }) => table === 'credit_transactions');
   const owed = sumBy(entries, (change) => owedBy(saleId, change.row) - owedBy(saleId, change.before));
-  return missing - paidOut - Math.max(0, owed);
+  const lost = missing - paidOut - Math.max(0, owed);
+  // What goes back or is owed is rounded by itself. Else it could go by a pesewa at a time.
+  return lost === missing || lost > ROUNDING_CENTS ? lost : 0;
 }
 
 /** The sales of which the running request has made money disappear. */
@@ -56,7 +58,7 @@ export function lostMoney(cloud: Cloud): { saleId: string; cents: number }[] {
     .filter(({ saleId, cents }) => {
       const sale = cloud.db.get('transactions', saleId);
       // Only those of sample goods are deleted, which is told by itself, also where they came with the same request.
-      return sale && !sale.deleted_at && cents > ROUNDING_CENTS;
+      return sale && !sale.deleted_at && cents > 0;
     });
 }
 

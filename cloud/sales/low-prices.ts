@@ -181,6 +181,10 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, times: Times, pri
 /** A till is seldom without a network for longer. Whoever dates a sale back further would choose the price of any day. */
 const LONGEST_OFFLINE_MS = 6 * DAY_MS;
 
+/** Whoever agrees reads the price of one. An agreed total need not come to whole pesewas for each: 1,000 sachets for 204.00. */
+const isPaidAsSaid = ({ unit_price_cents, quantity }: Line, paidCents: number): boolean =>
+  paidCents >= (unit_price_cents - 0.5) * quantity - 1;
+
 /** An order as it was before somebody changed it. */
 interface Booked {
   atMs: number;
@@ -243,7 +247,9 @@ export function noteLowPrices(
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => cents / (line.quantity || 1));
     const public_unit_price_cents = Math.round(charged_cents);
     // Nobody agrees to the price of a part that costs nothing.
-    const isAgreed = againSince ? line.price_source === 'agreed' : isApproved(cloud, sale.store_id, line);
+    const isAgreed =
+      isPaidAsSaid(line, paid / couponShare) &&
+      (againSince ? line.price_source === 'agreed' : isApproved(cloud, sale.store_id, line));
     if (public_unit_price_cents === 0 || !isAgreed) {
       const noted = againSince ? cloud.db.get('unapproved_prices', line.id) : undefined;
       if (noted && noted.charged_cents >= charged_cents) continue;

@@ -137,6 +137,7 @@ export const orderRoutes = described(orderCalls, {
         shortPick: { lines: call.body.lines, decidedBy: call.caller.userId, decidedAt: call.cloud.nowIso() },
       },
     });
+    tellOfEarlierOrder(call.cloud, call.actor, sale);
     return { success: true };
   }),
 });

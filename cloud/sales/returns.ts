@@ -101,9 +101,9 @@ export const returnsOf = ({ db }: Cloud, saleId: string): Row<'transactions'>[] 
     .where('sale_returns', { sale_id: saleId, status: 'completed' })
     .flatMap(({ id }) => db.get('transactions', id) ?? []);
 
-/** What came off a sale with goods that came back, whoever's debt it was. */
+/** What came off a sale with goods that came back, whoever's debt it was. Those that it was packed without never left. */
 export const clearedByReturns = (cloud: Cloud, saleId: string): number =>
-  sumBy(returnsOf(cloud, saleId), (refund) => clearedByReturn(cloud, saleId, refund));
+  sumBy(returnsOf(cloud, saleId), (refund) => (isShortRefund(refund) ? 0 : clearedByReturn(cloud, saleId, refund)));
 
 /** The refund for goods that were packed short brings none back. `isKept`: what was exchanged went out again. */
 const returnedOf = (cloud: Cloud, saleId: string, isKept = false) =>

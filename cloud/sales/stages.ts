@@ -37,6 +37,6 @@ export function deliveryTimes(cloud: Cloud, { before, stage, known, sent, at, pl
   // Whoever delivers it says when, and nobody beforehand.
   const details = isFirst ? sent : [...known, ...sent];
   const said = details.map(deliveredAtOf).find((time) => time !== null && time <= cloud.nowIso());
-  const time = isFirst && said && placedAt && said < placedAt ? placedAt : (said ?? (isFirst ? at : null));
+  const time = said && placedAt && said < placedAt ? placedAt : (said ?? (isFirst ? at : null));
   return time ? { deliveredAt: time, delivered_at: time } : {};
 }

@@ -11,7 +11,7 @@ import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
-import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import { recordIn } from '../core/known-rows.ts';
@@ -99,8 +99,9 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
   const merged: JsonRecord = { ...before, ...after };
   if (before.source || after.source) merged.source = { ...asRecord(before.source), ...asRecord(after.source) };
   // Whoever packs it again may find more, but its rep is paid less from the first time on.
-  const { decidedAt } = asRecord(before.shortPick);
-  if (decidedAt && after.shortPick) merged.shortPick = { ...asRecord(after.shortPick), decidedAt };
+  const { decidedAt, lines } = asRecord(before.shortPick);
+  if (decidedAt && asRecords(lines).length > 0 && after.shortPick)
+    merged.shortPick = { ...asRecord(after.shortPick), decidedAt };
   const isConfirmedAnew = String(after.deliveryDateUpdatedAt ?? '') > String(before.deliveryDateUpdatedAt ?? '');
   if (!isFlagOn(before.deliveryDateLocked) || isConfirmedAnew) return merged;
   const dates = ['confirmedDeliveryAt', 'confirmed_delivery_at', 'expectedDeliveryAt', 'expected_delivery_at'];
@@ -392,7 +393,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     known: [before?.metadata, known?.source],
     sent: [sent.metadata],
     at: cloud.nowIso(),
-    placedAt: known?.placed_at,
+    placedAt: known?.placed_at ?? firstText(sent.created_at) ?? cloud.nowIso(),
   });
   // A charge that pays for this sale would be free to pay for another one.
   const isFixed = before && (!isSale || isVoided(before) || before.payment_ref);

@@ -11,6 +11,7 @@ import { pick } from '../core/input.ts';
 import { conflict, found, Refusal } from '../core/refusal.ts';
 import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
+import { renameNews } from '../messages/gathered.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
 import { tellOfVanChange } from './van-changes.ts';
 
@@ -225,6 +226,7 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
     const movement_id = moveAside(cloud, 'inventory_adjustments', strangers);
     for (const count of cloud.db.where('stock_counts', { movement_id: id }))
       save(cloud, 'stock_counts', { ...count, movement_id });
+    renameNews(cloud, 'inventory_adjustments', id, movement_id);
   }
 
   const ofItself = counted === undefined ? null : id;

@@ -45,8 +45,9 @@ function centsForSale(authored: AuthoredOperation, saleId: string, amount: numbe
   if (!sale) throw parentMissing();
   if (!isCustomerOf(authored, sale)) throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
   if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
-  // Without an account there is nothing to spend but what was paid for this very order.
-  if (payment?.transaction_id !== saleId && !accountHolderOf(authored.cloud, sale)) {
+  // Without an account there is nothing to spend, but what was paid for no other order.
+  const isFree = payment && (payment.transaction_id ?? saleId) === saleId;
+  if (!isFree && !accountHolderOf(authored.cloud, sale)) {
     if (mayHaveAccount(authored.cloud, sale.customer_id)) throw parentMissing();
     throw rejected('ALLOCATION_OVER_PAYMENT', 'This customer has no account');
   }

@@ -81,11 +81,11 @@ function movementIdOf(authored: AuthoredOperation): string {
 function knownOf(authored: AuthoredOperation): Movement | undefined {
   const { cloud, actor, payload } = authored;
   const [said, reference_id] = [causedBy(authored), firstText(payload.reference_id)];
-  const isOfSale = OF_SALE.includes(said) || cloud.db.get('transactions', reference_id);
+  const isOfSale = reference_id && (OF_SALE.includes(said) || cloud.db.get('transactions', reference_id));
   return knownMovement(cloud, {
     id: movementIdOf(authored),
     product_id: productIdOf(authored),
-    reference_type: isOfSale && !OF_SALE.includes(said) ? 'sale' : said,
+    reference_type: isOfSale ? (OF_SALE.includes(said) ? said : 'sale') : undefined,
     reference_id,
     quantity_change: changeOf(authored),
     adjusted_by: actor.userId,

@@ -1,0 +1,161 @@
+// Whatever a device dates back is read about, by whatever row it comes.
+
+import { describe, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, cashier, cloud, manager, pass, readBy, stock } from '#tests/adum.ts';
+import { DEMO_BUSINESS, demoMemberId, demoProductId } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { AKUA, ledgerRow, movement, ofSale, operation, returnOf, sale, saleOnAccount } from '../testing/operations.ts';
+
+describe('payments that name a return', () => {
+  test.each([
+    ['a return', 'back'],
+    ['a sale', 'sold'],
+    ['nothing', null],
+  ])('cash of a day that was counted is told, also of a payment that names %s', async (_, transaction_id) => {
+    await cashier.push(sale('sold', 5));
+    await manager.push(returnOf('sold', 1, { id: 'back' }));
+    const at = ago(0);
+    await pass(26);
+    const payment = ledgerRow('payment', -16_000, { transaction_id, created_at: at });
+    await cashier.push({ ...payment, client_timestamp: at, queued_at: at });
+    await pass(24);
+    await cashier.push(operation('customers', { name: 'Somebody else' }));
+    expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringContaining('₵160.00 more')]);
+  });
+});
+
+describe('payments that go on under another id', () => {
+  test.each([
+    ["the cloud's debt of a sale has", missingDebtIdForSale('sold')],
+    ['nothing else has', newSyncUuid()],
+  ])('cash of a day that was counted is told, also of a payment under an id that %s', async (_, id) => {
+    const at = ago(0);
+    await pass(26);
+    await cashier.push({
+      ...ledgerRow('payment', -16_000, { id, created_at: at }),
+      client_timestamp: at,
+      queued_at: at,
+    });
+    await cashier.push(saleOnAccount('sold', 1));
+    for (const hours of [1, 24]) {
+      await pass(hours);
+      await cashier.push(operation('customers', { name: 'Somebody else' }));
+    }
+    expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringContaining('₵160.00 more')]);
+  });
+});
+
+describe('store credit', () => {
+  test.each([
+    ['yesterday is told', 26, [expect.stringContaining('₵160.00')]],
+    ['today is not', 0, []],
+  ])("a customer's store credit that was spent %s", async (_, hours, told) => {
+    await manager.push(ledgerRow('payment', -16_000));
+    const at = ago(0);
+    if (hours > 0) await pass(hours);
+    const made = (row: PushedOperation) => ({ ...row, client_timestamp: at, queued_at: at });
+    const spent = ledgerRow('debit', 16_000, { transaction_id: 'sold', cause: 'credit_spent', created_at: at });
+    const sold = sale('sold', 5, { ...AKUA, created_at: at, metadata: { creditApplied: 16_000 } });
+    await cashier.push(made(sold), made(spent));
+    await pass(24);
+    await cashier.push(operation('customers', { name: 'Somebody else' }));
+    expect(await readBy(manager, 'earlier_cash')).toEqual(told);
+  });
+});
+
+describe('goods of a product to come', () => {
+  test('who runs the outlet reads of goods that are lost on an earlier day, also of a product that is still to come', async () => {
+    const owner = await cloud.signIn('abena');
+    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+    const keeper = await cloud.signIn('esi');
+    const told = async () => (await cloud.rows('messages', { type: 'earlier_day' })).length;
+    const lost = { adjustment_type: 'loss', product_id: 'pepper' };
+
+    // the product waits in Review on another till, and some of it is broken today.
+    await keeper.push(movement(-1, lost));
+    expect(await told()).toBe(0);
+
+    await keeper.push(movement(-45, { ...lost, timestamp: ago(24 * 60) }));
+    const { catalog_id } = await cloud.row('stores', manager.storeId);
+    await manager.succeed('POST', `/merchants/${DEMO_BUSINESS.id}/catalogs/${catalog_id}/products`, {
+      id: 'pepper',
+      name: 'Pepper',
+      price_cents: 1000,
+      origin_store_id: manager.storeId,
+    });
+    await manager.push(movement(50, { adjustment_type: 'restock', product_id: 'pepper' }));
+    const [{ quantity }] = await cloud.rows('inventory', { store_id: manager.storeId, product_id: 'pepper' });
+    // Either the loss is read about, or it counts no earlier than its product.
+    const [loss] = (await cloud.rows('inventory_adjustments', { product_id: 'pepper' })).filter(
+      ({ quantity_change }) => quantity_change === -45,
+    );
+    expect([quantity, (await told()) > 0 || loss.created_at > ago(24)]).toEqual([4, true]);
+  });
+});
+
+describe('goods under a known id', () => {
+  test.each([undefined, 'void', 'sale', 'return'])(
+    'who runs the outlet reads which goods are lost on an earlier day, also under the id of another movement (%s)',
+    async (reference_type) => {
+      const owner = await cloud.signIn('abena');
+      await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+      const { deviceId } = await cloud.signIn('esi');
+      await pass(48);
+      const keeper = await cloud.signIn('esi', 'adum', deviceId);
+      await cashier.push(sale('sold', 5), ofSale('sold', -5, { adjustment_id: 'goods' }));
+      // Honest: the cashier's till sends its goods once more.
+      await cashier.push(ofSale('sold', -5, { adjustment_id: 'goods' }));
+      const before = await stock();
+      const lost = { adjustment_id: 'goods', adjustment_type: 'loss', timestamp: ago(24 * 60) };
+      await keeper.push(movement(-50, { ...lost, reference_type }));
+      const isTold = (await readBy(manager, 'earlier_day')).length > 0;
+      expect([await stock(), isTold]).toEqual([before - 50, true]);
+    },
+  );
+});
+
+describe('counts, and goods that go on under another id', () => {
+  const id = newSyncUuid();
+
+  /** What a storekeeper's phone sends that had no network for 40 days, and what lay on the floor before. */
+  const LOST: [string, (before: number, then: string) => PushedOperation[]][] = [
+    ['by hand', (_, timestamp) => [movement(-10, { adjustment_type: 'loss', timestamp })]],
+    [
+      'by a count that leaves the difference to the cloud',
+      (before, counted_at) => [
+        movement(0, { adjustment_type: 'recount', metadata: { counted_quantity: before - 10, counted_at } }),
+      ],
+    ],
+    [
+      'by hand, with other goods under its id',
+      (_, timestamp) => [
+        movement(-10, { adjustment_id: id, adjustment_type: 'loss', timestamp }),
+        movement(1, { adjustment_id: id, adjustment_type: 'restock', product_id: demoProductId('NP-102') }),
+      ],
+    ],
+  ];
+
+  test.each(LOST)('who runs the outlet reads what was lost in a month that is over: %s', async (_, rowsOf) => {
+    const owner = await cloud.signIn('abena');
+    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+    const { deviceId } = await cloud.signIn('esi');
+    const before = await stock();
+    await pass(24 * 40);
+    const keeper = await cloud.signIn('esi', 'adum', deviceId);
+    // a loss of today is in the report that is still to be read.
+    await keeper.push(movement(-1, { adjustment_type: 'loss' }));
+    await pass(30);
+    await cashier.push();
+    expect(await readBy(manager)).toEqual([]);
+
+    const late = await cloud.signIn('esi', 'adum', deviceId);
+    for (const row of rowsOf(before, ago(24 * 39))) await late.push(row);
+    await pass(30);
+    await cashier.push();
+    const told: JsonRecord[] = await cloud.rows('messages');
+    expect([await stock(), told.length > 0]).toEqual([before - 11, true]);
+  });
+});

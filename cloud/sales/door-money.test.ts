@@ -1,0 +1,111 @@
+// Money for orders at the door: what has come in for them once is expected, and pays for them once.
+
+import { describe, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
+import {
+  ago,
+  cashier,
+  cloud,
+  inDrawers,
+  manager,
+  messages,
+  outcomes,
+  owed,
+  pass,
+  readBy,
+  rep,
+  stock,
+} from '#tests/adum.ts';
+import {
+  AT_DOOR,
+  allocation,
+  change,
+  delivered,
+  ledgerRow,
+  ofSale,
+  operation,
+  sale,
+  shortRefundOf,
+} from '../testing/operations.ts';
+
+describe('goods missing are not returned', () => {
+  /** More than there is in stock, so nobody wonders that half of it is missing. */
+  const BAGS = 300;
+  const HALF_CENTS = (BAGS / 2) * 3200;
+
+  test.each([
+    ['as it was packed', false],
+    ['with a refund besides, that names the missing goods as returned', true],
+  ])('an order at the door waits for its money %s', async (_, withRefund) => {
+    await pass(50);
+    const before = await stock();
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: BAGS / 2 }];
+    const metadata = { type: 'return', outstandingReductionCents: HALF_CENTS };
+    await rep.push(
+      sale('order', BAGS, AT_DOOR),
+      change('order', { metadata: { shortPick: { lines } } }),
+      ofSale('order', -BAGS / 2),
+      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      ...(withRefund ? [shortRefundOf('order', BAGS / 2, { total_cents: 0, metadata })] : []),
+    );
+    const cash = inDrawers();
+    const outcome = await outcomes(rep, delivered('order'));
+    await cashier.call('POST', '/payments/sales/order/settle-cash', {});
+    const paid = inDrawers() - cash;
+    await pass(96);
+    await cashier.push(sale('next', 1));
+    expect(await messages()).toEqual([]);
+    expect([outcome, before - (await stock()), paid]).toEqual([['waits'], BAGS / 2, HALF_CENTS]);
+  });
+
+  test('nor is an order paid by a refund for missing goods of which nobody has missed any', async () => {
+    await pass(50);
+    const [before, cash] = [await stock(), inDrawers()];
+    await rep.push(
+      sale('order', 5, AT_DOOR),
+      shortRefundOf('order', 5, { total_cents: 0, metadata: { type: 'return', outstandingReductionCents: 16_000 } }),
+      ofSale('order', -5),
+      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+    );
+    const outcome = await outcomes(rep, delivered('order'));
+    await pass(96);
+    await cashier.push(sale('next', 1));
+    const isRead = (await messages()).length > 0;
+    expect([outcome, before - (await stock()), isRead]).toEqual([['waits'], 5, false]);
+    expect(inDrawers() - cash).toBe(3200);
+  });
+});
+
+describe('shares of a payment', () => {
+  test.each([
+    ['by a share of their payment', null],
+    ['by a payment that names it too', 'order'],
+  ])('an order that was paid %s before its customer came leaves no store credit', async (_, transaction_id) => {
+    const before = inDrawers();
+    const customer_id = newSyncUuid();
+    const payment = ledgerRow('payment', -16_000, { customer_id, transaction_id });
+    const share = allocation(payment.payload.id, 'order', 16_000, { customer_id });
+    await cashier.push(sale('order', 5, { ...AT_DOOR, customer_id }), payment, share);
+    const customer = operation('customers', { id: customer_id, name: 'Efua', phone: '+233244000111' });
+    expect(await outcomes(cashier, customer)).toEqual(['taken']);
+    expect([await owed(customer_id), inDrawers() - before]).toEqual([0, 16_000]);
+  });
+});
+
+describe('little by little', () => {
+  const SLIP = `SELECT total(cents) FROM money_movements WHERE sale_id = 'order' AND ${ON_TERMINAL_SLIP}`;
+
+  test.each([
+    ['little by little', 20, 5],
+    ['at once', 1, 100],
+  ])('money that is no longer expected is told, also where it goes %s', async (_, times, cents) => {
+    await cashier.push(sale('order', 5, AT_DOOR));
+    await cashier.push(change('order', { metadata: { card_paid_cents: 16_000 } }));
+    await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
+    for (let left = 16_000 - cents; left >= 16_000 - times * cents; left -= cents)
+      await cashier.push(change('order', { metadata: { card_paid_cents: left } }));
+    const isTold = (await readBy(manager, 'lost_money')).length > 0;
+    expect(isTold || cloud.cloud.db.number(SLIP) === 16_000).toBe(true);
+  });
+});
