@@ -35,14 +35,7 @@ const MOST: Partial<Record<ColumnSpec['kind'], number>> = {
 const MOST_AHEAD = 1e6;
 
 /** What is added up here stops at the limit: refused would be the next row, which is right. */
-const SUMS = [
-  'customers.total_purchases_cents',
-  'customers.credit_balance_cents',
-  'inventory.quantity',
-  'inventory_balances.quantity_base',
-  'inventory_adjustments.quantity_before',
-  'inventory_adjustments.quantity_after',
-];
+const SUMS = ['customers.total_purchases_cents', 'customers.credit_balance_cents'];
 
 function readable(table: TableName, name: string, value: Stored, most = Infinity): Stored {
   if (typeof value !== 'number' || Math.abs(value) <= most) return value;

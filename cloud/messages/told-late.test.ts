@@ -106,7 +106,7 @@ describe('goods under a known id', () => {
       await pass(48);
       const keeper = await cloud.signIn('esi', 'adum', deviceId);
       await cashier.push(sale('sold', 5), ofSale('sold', -5, { adjustment_id: 'goods' }));
-      // Honest: the cashier's till sends its goods once more.
+      // the cashier's till sends its goods once more.
       await cashier.push(ofSale('sold', -5, { adjustment_id: 'goods' }));
       const before = await stock();
       const lost = { adjustment_id: 'goods', adjustment_type: 'loss', timestamp: ago(24 * 60) };

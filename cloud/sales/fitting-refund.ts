@@ -71,7 +71,10 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   if (isOutdatedRefund(cloud, refund)) return mostBack();
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
   // Its money may have gone back with the sale that was called off.
-  return isCalledOff(sale) || isVoided(refund) ? worth : Math.min(worth, mostBack());
+  if (isCalledOff(sale) || isVoided(refund)) return worth;
+  // Whoever paid once the order was packed has paid for nothing that was missing.
+  const paidCents = isShortRefund(refund) ? saleMoney(cloud, sale).broughtCents - (sale.total_cents - worth) : worth;
+  return Math.min(Math.max(0, paidCents), worth, mostBack());
 }
 
 /** A provider sends it back, or somebody has yet to decide about it. */

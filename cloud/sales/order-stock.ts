@@ -20,17 +20,26 @@ interface Uneven {
   location: string;
   change: number;
   /** When goods came back last. */
-  back_at?: string | null;
+  back_at: string | null;
+  /** When the cloud has put some back by itself, which have yet to be taken off again. */
+  put_back_at: string | null;
 }
 
-const BACK_AT = 'max(CASE WHEN quantity_change > 0 THEN created_at END) AS back_at';
+const CALLED_OFF = 'Order called off';
+const CHANGED = 'Order changed while it was packed';
+
+const OF_CLOUD = `reason IN ('${CALLED_OFF}', '${CHANGED}')`;
+
+const BACK_AT = `max(CASE WHEN quantity_change > 0 THEN created_at END) AS back_at,
+  iif(total(CASE WHEN ${OF_CLOUD} THEN quantity_change END) > 0,
+    max(CASE WHEN quantity_change > 0 AND ${OF_CLOUD} THEN created_at END), NULL) AS put_back_at`;
 
 const BY_SHELF = `SELECT product_id, COALESCE(location_id, @floor) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM inventory_adjustments WHERE reference_id = @sale GROUP BY 1, 2 HAVING change <> 0`;
 
-/** The goods of a sale leave from one shelf together. */
+/** The goods of a sale leave from one shelf together. Of several, the one that has given most. */
 const TAKEN_FROM = `(SELECT COALESCE(location_id, @floor) FROM inventory_adjustments
-  WHERE reference_id = @sale ORDER BY rowid LIMIT 1)`;
+  WHERE reference_id = @sale GROUP BY 1 ORDER BY sum(quantity_change), min(rowid) LIMIT 1)`;
 
 /** Null while none of them has left. */
 export const shelfTakenFrom = (cloud: Cloud, { id, store_id }: Sale): string | null =>
@@ -47,8 +56,8 @@ const WITH_RETURNS = `SELECT product_id, iif(sum(quantity_change) < 0, ${TAKEN_F
   GROUP BY 1 HAVING change <> 0`;
 
 const AGAINST_LINES = `SELECT product_id, ${TAKEN_FROM} AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
-  FROM (SELECT product_id, quantity_change, created_at FROM inventory_adjustments WHERE reference_id = @sale UNION ALL
-    SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity), NULL
+  FROM (SELECT product_id, quantity_change, created_at, reason FROM inventory_adjustments WHERE reference_id = @sale
+    UNION ALL SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity), NULL, NULL
     FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL)
   GROUP BY 1 HAVING change <> 0`;
 
@@ -58,8 +67,6 @@ const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => recordIn(cloud.db.
 export const wasChanged = (cloud: Cloud, sale: Sale): boolean => Boolean(detailsOf(cloud, sale).bookingChangedAt);
 
 const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale_tenders', id)?.take_now !== 0;
-
-const CALLED_OFF = 'Order called off';
 
 /** Goods that were handed over come back by the void alone, unless a till has met them with a return, maybe a refused one. */
 const hasMetReturn = (cloud: Cloud, { id }: Sale): boolean =>
@@ -101,8 +108,6 @@ const unevenLines = (cloud: Cloud, { id, store_id }: Sale): Uneven[] =>
 /** All goods that it is billed for have left the shelf. */
 export const hasTakenGoods = (cloud: Cloud, sale: Sale): boolean => unevenLines(cloud, sale).length === 0;
 
-const CHANGED = 'Order changed while it was packed';
-
 /** Goods of a changed order that were packed beyond what it holds now; below 0 are those that were not. */
 export const packedBesides = (cloud: Cloud, { id }: Sale) =>
   cloud.db.all<{ name: string; quantity: number }>(
@@ -113,17 +118,17 @@ export const packedBesides = (cloud: Cloud, { id }: Sale) =>
     CHANGED,
   );
 
-/** `cameBack`: a till has just said that some of its goods did. */
-export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBack = false): void {
+/** `cameBackAt`: a till has just said that some of its goods did then, which whoever has counted since has seen. */
+export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBackAt?: string): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
   const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
-  for (const { product_id, location, change, back_at } of unevenLines(cloud, sale)) {
+  for (const { product_id, location, change, put_back_at } of unevenLines(cloud, sale)) {
     const shelf = cloud.db.get('inventory_locations', location);
     // Until the order is packed, lines may still have to take theirs, but none too much.
     if (!shelf || (change > 0 && !isPacked)) continue;
     moveStock(cloud, shelf, {
-      ...(cameBack && change > 0 && back_at && { created_at: back_at }),
+      ...(cameBackAt && change > 0 && { created_at: put_back_at ?? cameBackAt }),
       product_id,
       quantity_change: withoutDust(-change),
       adjustment_type: 'correction',
@@ -146,6 +151,8 @@ interface CalledOff {
   wasPacked?: boolean;
   /** Its till has had the time to send them. */
   isDue?: boolean;
+  /** A till has just said that goods came back then. */
+  cameBackAt?: string;
 }
 
 /**
@@ -165,7 +172,7 @@ export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }:
 export function evenOutCalledOffStock(
   cloud: Cloud,
   saleId: string | null,
-  { metReturn, at, wasPacked, isDue }: CalledOff = {},
+  { metReturn, at, wasPacked, isDue, cameBackAt }: CalledOff = {},
 ): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
@@ -180,7 +187,7 @@ export function evenOutCalledOffStock(
     floor: floorId(sale.store_id),
     sale: sale.id,
   });
-  for (const { product_id, location, change, back_at } of uneven) {
+  for (const { product_id, location, change, back_at, put_back_at } of uneven) {
     const cause = { product_id, reference_type: 'void', reference_id: sale.id, quantity_change: 1 };
     const restockId = voidRestockId(sale.id, product_id);
     const shelf = cloud.db.get('inventory_locations', location);
@@ -188,11 +195,11 @@ export function evenOutCalledOffStock(
     const restock = knownMovement(cloud, { ...cause, id: restockId });
     // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
     const backAt = (hasReturns || wasPacked) && (restock?.created_at ?? at);
-    const created_at = change > 0 ? back_at : backAt;
+    const created_at = change > 0 ? (put_back_at ?? cameBackAt ?? back_at) : backAt;
     moveStock(cloud, shelf, {
       ...(created_at && { created_at }),
       ...cause,
-      id: restock ? undefined : restockId,
+      id: restock || change > 0 ? undefined : restockId,
       quantity_change: withoutDust(-change),
       adjustment_type: 'correction',
       reason: CALLED_OFF,

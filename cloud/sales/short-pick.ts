@@ -30,7 +30,8 @@ function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
   const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id });
   for (const { id, product_id, unavailable_selected_quantity, conversion_factor } of lines) {
     const ofProduct = (row: { product_id: string | null }) => row.product_id === product_id;
-    const taken = moved.find(ofProduct);
+    // Most of them have left from there.
+    const [taken] = moved.filter(ofProduct).sort((a, b) => a.quantity_change - b.quantity_change);
     const shelf = taken && cloud.db.get('inventory_locations', taken.location_id ?? floorId(sale.store_id));
     if (!shelf || !product_id || !unavailable_selected_quantity) continue;
     const left = sumBy(moved.filter(ofProduct), ({ quantity_change }) => 0 - quantity_change);

@@ -158,11 +158,19 @@ export const hasMovedOtherGoods = (cloud: Cloud, id: string): boolean =>
 const isByHand = ({ reference_type: type }: Pick<MovementCause, 'reference_type'>): boolean =>
   !OF_SALE.includes(type) && !SHIPPED.includes(type);
 
+/** Of a product that came from a list, by somebody of the business that has it. */
+function isFirstStock(cloud: Cloud, { id, product_id, reference_id, store_id }: MovementCause): boolean {
+  if (reference_id || id !== listedStockId(product_id)) return false;
+  const [product, store] = [cloud.db.get('products', product_id), cloud.db.get('stores', firstText(store_id))];
+  return !product || !store || product.merchant_id === store.merchant_id;
+}
+
 /** The id follows from what is moved, and for what: anybody can work it out. */
-function hasOwnId(cloud: Cloud, { id, product_id, ...cause }: MovementCause): boolean {
-  const reference_id = firstText(cause.reference_id);
-  if (SHIPPED.includes(cause.reference_type)) return true;
-  if (!id || !reference_id) return id === listedStockId(product_id);
+function hasOwnId(cloud: Cloud, movement: MovementCause): boolean {
+  const { id, product_id } = movement;
+  const reference_id = firstText(movement.reference_id);
+  if (SHIPPED.includes(movement.reference_type)) return true;
+  if (!id || !reference_id) return isFirstStock(cloud, movement);
   const lines = () => cloud.db.where('sale_items', { sale_id: reference_id, product_id });
   return (
     id === voidRestockId(reference_id, product_id) ||
@@ -171,11 +179,12 @@ function hasOwnId(cloud: Cloud, { id, product_id, ...cause }: MovementCause): bo
 }
 
 /** Two people may write the same down: whoever packs or voids, and whoever imports a list. By hand nobody writes another's. */
-function isSame(known: Movement, movement: MovementCause): boolean {
-  const { id, product_id, reference_type, adjusted_by } = movement;
+function isSame(cloud: Cloud, known: Movement, movement: MovementCause): boolean {
+  const { product_id, reference_type, adjusted_by } = movement;
   const isOpposite = known.quantity_change * Number(movement.quantity_change ?? known.quantity_change) < 0;
   if (known.product_id !== product_id || isOpposite || isByHand(known) !== isByHand(movement)) return false;
-  if (isByHand(movement)) return known.adjusted_by === (adjusted_by ?? null) || id === listedStockId(product_id);
+  if (isByHand(movement))
+    return known.adjusted_by === (adjusted_by ?? null) || [known, movement].every((row) => isFirstStock(cloud, row));
   return (
     known.reference_id === firstText(movement.reference_id) &&
     (known.reference_type === 'void') === (reference_type === 'void') &&
@@ -190,7 +199,7 @@ function isSame(known: Movement, movement: MovementCause): boolean {
 function freeId(cloud: Cloud, movement: MovementCause): string | undefined {
   const { id, product_id, reference_type, reference_id, quantity_change = 1, adjusted_by } = movement;
   const known = cloud.db.get('inventory_adjustments', id);
-  if (!known || isSame(known, movement) || (hasOwnId(cloud, movement) && !hasOwnId(cloud, known))) return id;
+  if (!known || isSame(cloud, known, movement) || (hasOwnId(cloud, movement) && !hasOwnId(cloud, known))) return id;
   const cause = isByHand(movement) ? [adjusted_by] : [reference_type, reference_id, Math.sign(Number(quantity_change))];
   const what = [id, product_id, ...cause];
   return seededUuid(`movement:${what.join(':')}`);
@@ -199,7 +208,7 @@ function freeId(cloud: Cloud, movement: MovementCause): string | undefined {
 /** The movement that comes again. */
 export function knownMovement(cloud: Cloud, movement: MovementCause): Movement | undefined {
   const known = cloud.db.get('inventory_adjustments', freeId(cloud, movement));
-  return known && isSame(known, movement) ? known : undefined;
+  return known && isSame(cloud, known, movement) ? known : undefined;
 }
 
 /** Call with a record whose id follows from another's: whatever was moved by hand in its name before stands by itself. */

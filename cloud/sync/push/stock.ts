@@ -169,11 +169,14 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
 }
 
 /** When whatever brings the goods of a sale back was done. */
-function undoneAt({ cloud, payload }: AuthoredOperation): string {
+function undoneAt(authored: AuthoredOperation): string {
+  const { cloud, payload } = authored;
   const transaction = cloud.db.get('transactions', firstText(payload.reference_id));
   if (!transaction) return '';
   const { cancelledAt, void: voided, shortPick, bookingChangedAt } = asRecord(transaction.metadata);
-  const times = [cancelledAt, asRecord(voided).at, asRecord(shortPick).decidedAt, bookingChangedAt];
+  const ofAll = [cancelledAt, asRecord(voided).at];
+  const isOfAll = causedBy(authored) === 'void' && ofAll.some(Boolean);
+  const times = isOfAll ? ofAll : [...ofAll, asRecord(shortPick).decidedAt, bookingChangedAt];
   const known = times.flatMap((time) => firstText(time) ?? []);
   return isReturn(transaction) ? transaction.created_at : (known.sort()[0] ?? '');
 }
@@ -190,8 +193,14 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   if (change < 0) {
     const returnedId = returnedSaleOf(authored);
     const saleId = returnedId ?? firstText(payload.reference_id);
-    const backAt = backSince(cloud, saleId, productIdOf(authored), returnedId !== null);
-    return backAt && backAt < at ? backAt : at;
+    const product_id = productIdOf(authored);
+    // What leaves again with a return leaves as its like came in.
+    const named = firstText(payload.reference_id);
+    const cameIn =
+      returnedId === null ? [] : cloud.db.where('inventory_adjustments', { reference_id: named, product_id });
+    const times = cameIn.flatMap((row) => (row.quantity_change > 0 ? row.created_at : []));
+    const backAt = [backSince(cloud, saleId, product_id, returnedId !== null), ...times].flatMap((time) => time ?? []);
+    return [at, ...backAt].sort()[0] ?? at;
   }
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt);
@@ -226,7 +235,8 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   // Two may have packed one order, whose goods are the same movement.
   if (change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
   if (movement.reference_type === 'return') evenOutReturn(cloud, referenceId);
-  evenOutChangedStock(cloud, referenceId, change > 0);
+  const cameBackAt = change > 0 ? movement.created_at : undefined;
+  evenOutChangedStock(cloud, referenceId, cameBackAt);
   const order = cloud.db.get('sales', referenceId);
   if (order && !isTakenHome(cloud, order.id)) {
     if (mayPack && changeOf(authored) < 0) {
@@ -238,7 +248,7 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   }
   const returnedSaleId = returnedSaleOf(authored);
   const at = returnedSaleId && change < 0 ? movement.created_at : undefined;
-  evenOutCalledOffStock(cloud, returnedSaleId ?? referenceId, { metReturn: returnedSaleId !== null, at });
+  evenOutCalledOffStock(cloud, returnedSaleId ?? referenceId, { metReturn: returnedSaleId !== null, at, cameBackAt });
 }
 
 /** The device adopts the figure, so a movement that comes again is told the stock as it is now. */

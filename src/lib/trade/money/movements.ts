@@ -295,7 +295,8 @@ function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], return
       const cents = keptCents(entries) - before - brought.cents;
       return { ...brought, ...back, part: 'void', cents, at: at ?? brought.at };
     }),
-    ...ofTerminal(sale, entries).map((paid) => {
+    // Said only afterwards, it has never gone back.
+    ...(asRecord(sale.metadata).paidAt ? ofTerminal(sale, entries) : []).map((paid) => {
       const inCash = { tender: 'cash', place: placeOf('cash', null) };
       return { ...paid, ...back, ...inCash, part: 'void terminal', cents: 0 - paid.cents, at: at ?? paid.at };
     }),

@@ -1,0 +1,61 @@
+// An order that was packed short: nobody hands out money that had not come in.
+
+import { describe, expect, test } from 'vitest';
+import { ago, areTaken, cashier, drawer, inDrawer, inDrawers, messages, pass, rep } from '#tests/adum.ts';
+import { AKUA, AT_DOOR, change, delivered, LATER, ofSale, sale, shortRefundOf } from '../testing/operations.ts';
+
+describe('by card', () => {
+  /** More than there is in stock, so nobody wonders that it is missing. */
+  const BAGS = 300;
+  const CENTS = BAGS * 3200;
+
+  test.each([
+    ['before that, is out of the drawer on that day', true, -CENTS],
+    ['after that, has never been handed back', false, 0],
+  ])('money that is said to have come %s', async (_, isBefore, cents) => {
+    await pass(50);
+    await rep.push(sale('order', BAGS, { ...AT_DOOR, ...AKUA }));
+    const byCard = [
+      change('order', { metadata: { card_paid_cents: CENTS } }),
+      sale('order', BAGS, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }),
+    ];
+    if (isBefore) await cashier.push(...byCard);
+    await pass(9 * 24);
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }];
+    await areTaken(rep, change('order', { metadata: { shortPick: { lines } } }));
+    if (!isBefore) await areTaken(rep, ...byCard.slice(0, 1));
+    expect(inDrawer('order')).toBe(cents);
+    expect(drawer('order').every(([day]) => day === ago(0).slice(0, 10))).toBe(true);
+    await pass(96);
+    await cashier.push(sale('next', 1));
+    expect([inDrawer('order'), await messages()]).toEqual([cents, []]);
+  });
+});
+
+describe('once it was packed', () => {
+  /** More than there is in stock, so nobody wonders that half of it is missing. */
+  const BAGS = 300;
+  const HALF_CENTS = (BAGS / 2) * 3200;
+
+  test.each([
+    ['paid as it was booked', LATER],
+    ['paid at the door, when half of it was there', AT_DOOR],
+  ])('an order that was %s brings in what was found of it', async (_, how) => {
+    await pass(50);
+    const before = inDrawers();
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: BAGS / 2 }];
+    await areTaken(
+      rep,
+      sale('order', BAGS, how),
+      change('order', { metadata: { shortPick: { lines } } }),
+      ofSale('order', -BAGS / 2),
+      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+    );
+    await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
+    expect(await areTaken(rep, delivered('order'))).toEqual([true]);
+    await areTaken(rep, shortRefundOf('order', BAGS / 2));
+    await pass(96);
+    await cashier.push(sale('next', 1));
+    expect([inDrawers() - before - 3200, await messages()]).toEqual([HALF_CENTS, []]);
+  });
+});

@@ -1,0 +1,354 @@
+// Movements that belong together, with a count between them, or others under their ids: what lies there stays on record.
+
+import { describe, expect, test } from 'vitest';
+import { listedStockId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, areTaken, cashier, cloud, manager, messages, outcomes, pass, rep, stock, visit } from '#tests/adum.ts';
+import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
+import { floorId } from '../stock/locations.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  delivered,
+  LATER,
+  movement,
+  ofSale,
+  RICE,
+  returnOf,
+  sale,
+  saleOnAccount,
+  voided,
+} from '../testing/operations.ts';
+
+describe('called off goods', () => {
+  // Goods of an order that was called off are evened out, so nothing of it may change what a count has found.
+
+  /** Somebody counts what is there, five days after the order was called off. A month later nobody reads of that count again. */
+  async function countAfter(end: () => Promise<unknown>) {
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    await end();
+    await pass(5 * 24);
+    const metadata = { counted_quantity: await stock(), counted_at: ago(0) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+    await pass(30 * 24);
+    return stock();
+  }
+
+  const callOff = () => manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+
+  const packShort = async () => {
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }];
+    await manager.succeed('POST', '/orders/order/short-pick', { lines });
+    const packed = { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } };
+    await manager.push(ofSale('order', -4), change('order', packed));
+  };
+
+  test.each([
+    ['called off', callOff],
+    ['packed short', packShort],
+  ])('what is said to have come back of an order that was %s takes nothing off the shelf', async (_, end) => {
+    const held = await countAfter(end);
+    const phone = await cloud.signIn('akosua');
+    // The second one is said to be older than the count, which has seen it, and what evens it out was newer than that.
+    await phone.push(ofSale('order', 1, { timestamp: ago(0) }));
+    await phone.push(ofSale('order', 50, { timestamp: ago(30 * 24 + 1) }));
+    expect(await stock()).toBe(held);
+  });
+
+  test('whoever packed it without a network, and put all back before the count, changes nothing', async () => {
+    const held = await countAfter(callOff);
+    const at = (hours: number) => ({ timestamp: ago(30 * 24 + hours) });
+    expect(await outcomes(rep, ofSale('order', -5, at(3)), ofSale('order', 5, at(1)))).toEqual(['taken', 'taken']);
+    expect(await stock()).toBe(held);
+  });
+});
+
+describe('returns that never come', () => {
+  // A return that was refused brings its goods back and takes them out again. Whoever counts in between changes nothing by that.
+
+  const DAYS = 24;
+
+  const ofReturn = (reference_id: string, quantity: number, hours: number) =>
+    movement(quantity, {
+      adjustment_type: 'return',
+      reference_type: 'return',
+      reference_id,
+      timestamp: ago(hours),
+      metadata: { originalTransactionId: 'sold' },
+    });
+
+  const count = async () => {
+    const metadata = { counted_quantity: await stock(), counted_at: ago(0) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  };
+
+  test.each([
+    ['after the count', 1],
+    ['before it', -1],
+  ])(
+    'goods of a return that never comes leave the shelf as it was counted, also where they left %s',
+    async (_, hours) => {
+      await cashier.push(sale('sold', 50), ofSale('sold', -50));
+      await pass(2 * DAYS);
+      const held = await stock();
+      await count();
+      // Nobody reads of the losses of last month any more.
+      await pass(33 * DAYS);
+      const phone = await cloud.signIn('akosua');
+      const rows = [ofReturn('never', 50, 33 * DAYS + 2), ofReturn('never', -50, 33 * DAYS - hours)];
+      expect(await outcomes(phone, ...rows)).toEqual(['taken', 'taken']);
+      expect(await stock()).toBe(held);
+    },
+  );
+
+  test('goods that came back with a return stay, whoever has counted since', async () => {
+    await cashier.push(sale('sold', 5), ofSale('sold', -5));
+    const held = await stock();
+    await manager.push(returnOf('sold', 2, { id: 'back' }), ofReturn('back', 2, 0));
+    expect(await stock()).toBe(held + 2);
+    await pass(1);
+    await count();
+    await pass(DAYS);
+    expect(await stock()).toBe(held + 2);
+  });
+});
+
+describe('a restock that comes again', () => {
+  // Goods are back with what has brought them back, whatever else had happened to their order before.
+
+  const DAYS = 24;
+
+  test.each([
+    ['packed whole', 50],
+    ['packed short days before', 49],
+  ])('an order that was %s and then voided has put its goods back when it was', async (_, packed) => {
+    await cashier.push(sale('order', 50, { ...LATER, ...AKUA }));
+    if (packed < 50)
+      await manager.succeed('POST', '/orders/order/short-pick', {
+        lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: packed }],
+      });
+    const details = { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } };
+    await manager.push(ofSale('order', -packed), change('order', details));
+    await pass(2 * DAYS);
+    const metadata = { counted_quantity: await stock(), counted_at: ago(0) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+    await pass(1 * DAYS);
+    const restock = { adjustment_id: voidRestockId('order', RICE), reference_type: 'void' };
+    await manager.push(
+      sale('order', 50, { ...AKUA, outcome: 'voided', ...voided(ago(0), { cash: packed * 3200 }) }),
+      ofSale('order', packed, { ...restock, timestamp: ago(0) }),
+    );
+    const held = await stock();
+
+    // Nobody reads of the losses of last month any more.
+    await pass(32 * DAYS);
+    const phone = await cloud.signIn('akosua');
+    await phone.push(ofSale('order', packed, { ...restock, timestamp: ago(34 * DAYS) }));
+    expect(await stock()).toBe(held);
+  });
+});
+
+describe('sales told of last', () => {
+  // The goods of a sale may be told of last, once a part has come back and the rest was voided.
+
+  test.each([
+    ['at once', false],
+    ['last', true],
+  ])('goods that a sale, a return and a void have moved are all in stock again, told of %s', async (_, isLate) => {
+    const held = await stock();
+    const taken = ofSale('sold', -10, { timestamp: ago(0) });
+    await cashier.push(sale('sold', 10), ...(isLate ? [] : [taken]));
+    await pass(1);
+    const back = { adjustment_type: 'return', reference_type: 'return', reference_id: 'back' };
+    const metadata = { originalTransactionId: 'sold' };
+    await manager.push(returnOf('sold', 4, { id: 'back' }), movement(4, { ...back, metadata, timestamp: ago(0) }));
+    await pass(1);
+    await pass(1);
+    const restock = { adjustment_id: voidRestockId('sold', RICE), reference_type: 'void', timestamp: ago(0) };
+    await manager.push(sale('sold', 10, voided(ago(0), { cash: 19_200 }, 12_800)), ofSale('sold', 6, restock));
+    await pass(1);
+    await manager.push();
+    if (isLate) await cashier.push(taken);
+    await pass(1);
+    await manager.push();
+    await pass(90);
+    await manager.push();
+    expect(await stock()).toBe(held);
+  });
+});
+
+describe('given up vans', () => {
+  const VAN = DEMO_BUSINESS.vanId;
+
+  /** The rep has sold from another van for a day, which was given up since. */
+  async function driveAnother(): Promise<string> {
+    const vans = `/stores/${manager.storeId}/field-stock`;
+    const put = (quantity: number, location_id: string) =>
+      movement(quantity, { adjustment_type: 'correction', location_id });
+    const drive = (id: string) =>
+      manager.succeed('POST', `${vans}/${id}/assign`, { assigned_user_id: rep.userId, confirm_in_use: true });
+    const { id } = (await manager.succeed('POST', vans, { name: 'Borrowed van' })).data;
+    await drive(id);
+    await manager.push(put(1, id), put(100, VAN));
+    await rep.push(saleOnAccount('sold', 1), ofSale('sold', -1, { location_id: id }));
+    await drive(VAN);
+    await manager.succeed('DELETE', `${vans}/${id}`);
+    return id;
+  }
+
+  test.each([
+    ['from that van alone', []],
+    ['after a crumb from one that was given up', [-1e-9]],
+  ])('a van holds what it held, less what was sold, if its rep takes too much %s', async (_, crumbs) => {
+    await pass(50);
+    const borrowed = await driveAnother();
+    const read = await messages();
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+    const taken = await areTaken(
+      rep,
+      visit('visit'),
+      saleOnAccount('order', 101, { ...LATER, visit_id: 'visit' }),
+      change('order', { metadata: { shortPick: { lines } } }),
+      ...crumbs.map((quantity) => ofSale('order', quantity, { location_id: borrowed })),
+      ofSale('order', -60, { location_id: VAN }),
+      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      delivered('order'),
+    );
+    expect(taken).not.toContain(false);
+    await pass(96);
+    await cashier.push(saleOnAccount('next', 1));
+    expect(await messages()).toEqual(read);
+    expect(await stock(VAN)).toBe(99);
+  });
+
+  test.each([
+    ['from that van alone', []],
+    ['after a crumb from one that was given up', [-1e-9]],
+  ])('goods that an order was packed without are back in the van that they had left %s', async (_, crumbs) => {
+    await pass(50);
+    const borrowed = await driveAnother();
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+    const taken = await areTaken(
+      rep,
+      visit('visit'),
+      saleOnAccount('order', 60, { ...LATER, visit_id: 'visit' }),
+      ...crumbs.map((quantity) => ofSale('order', quantity, { location_id: borrowed })),
+      ofSale('order', -60, { location_id: VAN }),
+      change('order', { metadata: { shortPick: { lines } } }),
+      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      delivered('order'),
+    );
+    expect(taken).not.toContain(false);
+    expect(await stock(VAN)).toBe(99);
+  });
+});
+
+describe('sent and received', () => {
+  test('a transfer takes its goods once, whatever somebody changes by hand under the id of its movement', async () => {
+    const owner = await cloud.signIn('abena');
+    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+    const keeper = await cloud.signIn('esi');
+    const { warehouseId: destination_location_id } = DEMO_BUSINESS;
+    const before = [await stock(), await stock(destination_location_id)];
+    const form = { destination_location_id, items: [{ product_id: RICE, quantity: 50 }] };
+    const { id } = await keeper.succeed('POST', '/transfers', form);
+    const { adjustments } = await keeper.succeed('POST', `/transfers/${id}/ship`);
+    await keeper.succeed('POST', `/transfers/${id}/receive`);
+    // the answer was lost, and the page asks again.
+    await keeper.succeed('POST', `/transfers/${id}/ship`);
+
+    const [{ id: adjustment_id }] = adjustments;
+    await keeper.push(movement(1, { adjustment_id, adjustment_type: 'restock' }));
+    await keeper.call('POST', `/transfers/${id}/ship`);
+    await keeper.call('POST', `/transfers/${id}/receive`);
+    const left = (await stock()) - Number(before[0]);
+    // The bag may count by hand, or not at all.
+    expect([-50, -49]).toContain(left);
+    expect((await stock(destination_location_id)) - Number(before[1])).toBe(50);
+  });
+});
+
+describe('listed products', () => {
+  const ownBusiness = async (keeper: TestTill): Promise<JsonRecord> => {
+    const form = { storeName: 'Esi Spices', countryCode: 'GH' };
+    return { store_id: (await keeper.succeed('POST', '/stores/add-for-current-user', form)).store.id };
+  };
+
+  test.each<[string, (keeper: TestTill) => Promise<JsonRecord>]>([
+    ['a row that names something', async () => ({ reference_type: 'manual', reference_id: 'x' })],
+    ['a row of their own business', ownBusiness],
+  ])('the first stock of a listed product counts, though somebody has used its id for %s', async (_, more) => {
+    const owner = await cloud.signIn('abena');
+    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+    const keeper = await cloud.signIn('esi');
+    const first = (quantity: number, rest: JsonRecord = {}) =>
+      movement(quantity, {
+        adjustment_id: listedStockId('pepper'),
+        adjustment_type: 'restock',
+        reason: 'Initial Stock (bulk add)',
+        product_id: 'pepper',
+        ...rest,
+      });
+    await keeper.push(first(5, await more(keeper)));
+    const { catalog_id } = await cloud.row('stores', manager.storeId);
+    const form = { id: 'pepper', name: 'Pepper', price_cents: 1000, origin_store_id: manager.storeId };
+    await manager.succeed('POST', `/merchants/${DEMO_BUSINESS.id}/catalogs/${catalog_id}/products`, form);
+    // sent twice.
+    for (const _ of [1, 2]) await manager.push(first(50));
+    const [{ quantity }] = await cloud.rows('inventory', { store_id: manager.storeId, product_id: 'pepper' });
+    expect([50, 55]).toContain(quantity);
+  });
+});
+
+describe('the largest counts', () => {
+  test.each([0, -50, 1e12])('what a count misses is lost, also where its till had it at %d more', async (change) => {
+    const owner = await cloud.signIn('abena');
+    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+    const keeper = await cloud.signIn('esi');
+    const before = await stock();
+    const metadata = { counted_quantity: before - 50, counted_at: ago(0) };
+    await keeper.push(movement(change, { adjustment_type: 'recount', reason: 'Physical count', metadata }));
+    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+    const lost = rows.map(({ quantity }: { quantity: number }) => quantity);
+    // A change beyond any shop may also be refused.
+    expect([
+      [before - 50, [50]],
+      [before, []],
+    ]).toContainEqual([await stock(), lost]);
+  });
+});
+
+describe('reports of counts', () => {
+  test('what somebody takes away is lost, whatever its id says, also where a count had found more', async () => {
+    const owner = await cloud.signIn('abena');
+    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+    const keeper = await cloud.signIn('esi');
+    const lost = async () => {
+      const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+      const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+      return rows.map(({ quantity }: { quantity: number }) => quantity);
+    };
+    const before = await stock();
+    const location_id = floorId(manager.storeId);
+    const count = (counted_quantity: number) =>
+      movement(0, {
+        adjustment_type: 'recount',
+        reason: 'Physical count',
+        reference_type: 'count',
+        reference_id: 'counted',
+        location_id,
+        metadata: { counted_quantity, counted_at: ago(0) },
+      });
+
+    // a manager counts 50 bags more, as a delivery was never entered, and puts a slip of their own right.
+    await manager.push(count(before + 60));
+    await manager.push(count(before + 50));
+    expect(await lost()).toEqual([]);
+
+    const adjustment_id = ['counted', RICE, location_id, manager.userId].join(' ');
+    await keeper.push(movement(-50, { adjustment_type: 'loss', adjustment_id, location_id }));
+    expect([await stock(), await lost()]).toEqual([before, [50]]);
+  });
+});
