@@ -1,9 +1,10 @@
 // What a sale leaves on its customer's account. Its till books that as debts, which come as rows of their own. Where
 // they don't come the cloud books them, for the goods are gone.
 
+import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { creditSpentAtTillCents, isDebit } from '#lib/trade/money/ledger-rows.ts';
-import { CLEARS_LATER, IN_CASH, PAID_LATER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { changedCents, tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
@@ -57,12 +58,14 @@ const bookedCents = (debts: LedgerRow[]): number =>
   sumBy(debts, ({ amount_cents }) => amount_cents) - changedCents(debts);
 
 /**
- * What the sale leaves on the account in all. Once it was paid at the door, that is only what payments on the account had
- * paid before: they would else still be there to be spent.
+ * What the sale leaves on the account in all. Once it was paid at the door, that is only what payments on the account and
+ * returned goods had taken off before: it would else still be there to be spent.
  */
 function leftCents(cloud: Cloud, { id, total_cents }: Sale): number {
   const tender = cloud.db.get('sale_tenders', id);
-  return tender?.settled ? moneyOf(cloud, id).paid - tender.tender_cents : (tender?.account_cents ?? total_cents);
+  if (!tender?.settled) return tender?.account_cents ?? total_cents;
+  const returned = entriesNaming(cloud, id).filter((row) => isCausedBy(row, 'goods_returned'));
+  return moneyOf(cloud, id).paid - tender.tender_cents - sumBy(returned, ({ amount_cents }) => amount_cents);
 }
 
 /** Whether the sale has left so much on the account that is not there yet. */
@@ -175,11 +178,11 @@ export function chargePaidOrders(cloud: Cloud, saleIds: readonly string[]): void
   for (const id of saleIds) evenOutDebts(cloud, id, true);
 }
 
-/** What somebody whom nobody knows here yet has paid. */
+/** What somebody whom nobody knows here yet has paid, or given back. */
 export const paidOrdersOf = (cloud: Cloud, customer_id: string): string[] => [
   ...cloud.db
     .where('credit_transactions', { customer_id, deleted_at: null })
-    .filter(({ type }) => PAYMENT_ENTRIES.includes(type))
+    .filter(({ amount_cents }) => amount_cents < 0)
     .flatMap(({ transaction_id }) => transaction_id ?? []),
   ...cloud.db.where('payment_allocations', { customer_id, deleted_at: null }).map(({ sale_id }) => sale_id),
 ];

@@ -2,6 +2,7 @@
 
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
+import { returnClearedDebtId } from '#lib/trade/money/ledger-ids.ts';
 import { moneyBack } from '#lib/trade/money/money-back.ts';
 import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import { ago, cashier, cloud, inDrawer, inDrawers, manager, messages, outcomes, owed, pass, rep } from '#tests/adum.ts';
@@ -16,6 +17,7 @@ import {
   ledgerRow,
   ofSale,
   operation,
+  returnOf,
   sale,
   saleOnAccount,
   voided,
@@ -278,5 +280,27 @@ describe('the card terminal', () => {
     const edit = { items: [{ id: 'sold-line', quantity: 10 }], customer_confirmed: true };
     await manager.succeed('PATCH', '/orders/sold/booking', edit);
     expect(cloud.cloud.db.number(TO_COUNT)).toBe(16_000);
+  });
+});
+
+describe('goods that came back', () => {
+  test.each([
+    ['after the rest was paid', false],
+    ['before anything came back', true],
+  ])('goods that came back off a debt leave no store credit, with a customer who comes %s', async (_, isFirst) => {
+    const customer = { customer_id: newSyncUuid() };
+    const come = () => outcomes(cashier, operation('customers', { id: customer.customer_id, name: 'Efua' }));
+    await cashier.push(sale('sold', 5, { ...customer, metadata: { isPartial: true, amountReceivedCents: 8000 } }));
+    if (isFirst) {
+      await come();
+      await cashier.push(ledgerRow('debit', 8000, { ...customer, transaction_id: 'sold' }));
+    }
+    const metadata = { type: 'return', refundedBy: { cash: 0 }, outstandingReductionCents: 6400 };
+    const cleared = { ...customer, id: returnClearedDebtId('back'), transaction_id: 'sold', cause: 'goods_returned' };
+    const back = returnOf('sold', 2, { ...customer, id: 'back', metadata });
+    expect(await outcomes(manager, back, ledgerRow('adjustment', -6400, cleared))).toEqual(['taken', 'taken']);
+    await cashier.succeed('POST', '/payments/sales/sold/settle-cash', {});
+    if (!isFirst) await come();
+    expect([await owed(customer.customer_id), inDrawer('sold')]).toEqual([0, 9600]);
   });
 });

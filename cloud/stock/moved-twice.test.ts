@@ -1,9 +1,23 @@
 // Movements that belong together, with a count between them, or others under their ids: what lies there stays on record.
 
 import { describe, expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
 import { listedStockId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, manager, messages, outcomes, pass, rep, stock, visit } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  manager,
+  messages,
+  outcomes,
+  pass,
+  readBy,
+  rep,
+  stock,
+  visit,
+} from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import { floorId } from '../stock/locations.ts';
 import {
@@ -350,5 +364,89 @@ describe('reports of counts', () => {
     const adjustment_id = ['counted', RICE, location_id, manager.userId].join(' ');
     await keeper.push(movement(-50, { adjustment_type: 'loss', adjustment_id, location_id }));
     expect([await stock(), await lost()]).toEqual([before, [50]]);
+  });
+});
+
+describe('goods that came back twice', () => {
+  test.each([
+    ['once', [5]],
+    ['twice', [5, 5]],
+    ['twice, and that they had left comes last', [5, 5, -5, -5]],
+  ])('stock is as it was before an order that was called off, whose goods came back %s', async (_, changes) => {
+    const held = await stock();
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    for (const [index, change] of changes.entries()) {
+      await pass(1);
+      await [rep, manager][index % 2]?.push(ofSale('order', change, { timestamp: ago(0) }));
+    }
+    await pass(1);
+    await manager.push();
+    expect(await stock()).toBe(held);
+  });
+});
+
+describe('the largest movements', () => {
+  test.each([
+    ['five', 5],
+    ['more than any place can hold', 1e12],
+    ['just so many that fifty are beyond the limit', 1e12 - 240 + 50],
+  ])('what is said to have come back of a called off order takes nothing off the shelf: %s', async (_, quantity) => {
+    const held = await stock();
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    await cashier.push(ofSale('order', quantity, { timestamp: ago(0) }));
+    await pass(1);
+    await manager.push();
+    await pass(100);
+    await manager.push();
+    expect(await stock()).toBe(held);
+  });
+});
+
+describe('counts that move aside', () => {
+  test('a count that moves aside for another one is no part of it', async () => {
+    const owner = await cloud.signIn('abena');
+    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+    const keeper = await cloud.signIn('esi');
+    await cashier.push(sale('sold', 5), ofSale('sold', -5, { adjustment_id: 'taken' }));
+    const before = await stock();
+    const count = (change: number, counted_quantity: number, hours: number, more = {}) =>
+      movement(change, { adjustment_type: 'recount', metadata: { counted_quantity, counted_at: ago(hours) }, ...more });
+    // A manager finds 50 bags that nobody had entered.
+    await manager.push(count(0, before + 50, 0));
+    await cloud.advanceClock(HOUR_MS);
+    // The storekeeper says that they had counted them before, and counts them away, both under the id of another movement.
+    await keeper.push(count(50, before + 50, 2, { adjustment_id: 'taken' }));
+    await keeper.push(count(-50, before, 0, { adjustment_id: 'taken' }));
+    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+    const lost = rows.map(({ quantity }: { quantity: number }) => quantity);
+    expect([await stock(), lost]).toEqual([before, [50]]);
+  });
+});
+
+describe('counts of a van', () => {
+  test.each([-5, 0])('a Sales Rep reads what a count has taken out of their van (its till says %d)', async (change) => {
+    const owner = await cloud.signIn('abena');
+    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+    const keeper = await cloud.signIn('esi');
+    const { vanId: location_id } = DEMO_BUSINESS;
+    await manager.push(movement(20, { location_id, adjustment_type: 'restock' }));
+    const [before, read] = [await stock(location_id), (await readBy(rep, 'van_stock')).join()];
+    const count = (quantity_change: number, missing: number) =>
+      movement(quantity_change, {
+        location_id,
+        adjustment_type: 'recount',
+        metadata: { counted_quantity: before - missing, counted_at: ago(0) },
+      });
+    // all is there, and nobody needs to read of it.
+    await keeper.push(count(0, 0));
+    expect((await readBy(rep, 'van_stock')).join()).toBe(read);
+    await keeper.push(count(change, 5));
+    expect([await stock(location_id), (await readBy(rep, 'van_stock')).join()]).toEqual([
+      before - 5,
+      expect.stringMatching(/: −5 × [^\n]+$/),
+    ]);
   });
 });

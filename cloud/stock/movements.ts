@@ -200,8 +200,8 @@ function freeId(cloud: Cloud, movement: MovementCause): string | undefined {
   const { id, product_id, reference_type, reference_id, quantity_change = 1, adjusted_by } = movement;
   const known = cloud.db.get('inventory_adjustments', id);
   if (!known || isSame(cloud, known, movement) || (hasOwnId(cloud, movement) && !hasOwnId(cloud, known))) return id;
-  const cause = isByHand(movement) ? [adjusted_by] : [reference_type, reference_id, Math.sign(Number(quantity_change))];
-  const what = [id, product_id, ...cause];
+  const cause = isByHand(movement) ? [adjusted_by] : [reference_type, reference_id];
+  const what = [id, product_id, ...cause, Math.sign(Number(quantity_change))];
   return seededUuid(`movement:${what.join(':')}`);
 }
 
@@ -229,12 +229,16 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
     moveEarlier(cloud, location, known, firstText(movement.created_at) ?? known.created_at);
     return known;
   }
+  const before = stockAt(cloud, location, movement.product_id);
   const id = freeId(cloud, movement) ?? newSyncUuid();
   const strangers = cloud.db.get('inventory_adjustments', id);
   if (strangers) {
     const movement_id = moveAside(cloud, 'inventory_adjustments', strangers);
     for (const count of cloud.db.where('stock_counts', { movement_id: id }))
       save(cloud, 'stock_counts', { ...count, movement_id });
+    // A count names itself, and so do its corrections.
+    for (const row of cloud.db.where('inventory_adjustments', { reference_id: id }))
+      save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
     renameNews(cloud, 'inventory_adjustments', id, movement_id);
   }
 
@@ -251,7 +255,9 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
     count = { ...moved, found: counted };
   }
   if (count && created_at <= count.created_at) holdToCount(cloud, location, count);
-  if (location.location_type === 'agent_bag')
-    tellOfVanChange(cloud, location, moved, stockAt(cloud, location, product_id));
+  if (location.location_type === 'agent_bag') {
+    const stock = stockAt(cloud, location, product_id);
+    tellOfVanChange(cloud, location, { ...moved, quantity_change: withoutDust(stock - before) }, stock);
+  }
   return moved;
 }
