@@ -1,6 +1,6 @@
 // Movements that belong together, with a count between them, or others under their ids: what lies there stays on record.
 
-import { describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import { listedStockId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -449,4 +449,89 @@ describe('counts of a van', () => {
       expect.stringMatching(/: −5 × [^\n]+$/),
     ]);
   });
+});
+
+describe('counts that are taken again', () => {
+  let keeper: TestTill;
+  beforeEach(async () => {
+    const owner = await cloud.signIn('abena');
+    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+    keeper = await cloud.signIn('esi');
+  });
+
+  async function lost(): Promise<number[]> {
+    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+    const owner = await cloud.signIn('abena');
+    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+    return rows.map(({ quantity }: { quantity: number }) => quantity);
+  }
+
+  const ofCount = (reference_id: string, quantity_change: number, more = {}) =>
+    movement(quantity_change, {
+      adjustment_type: 'restock',
+      reason: 'Physical count',
+      reference_type: 'count',
+      reference_id,
+      location_id: floorId(manager.storeId),
+      ...more,
+    });
+
+  const count = (id: string, counted_quantity: number) =>
+    ofCount(id, 0, { metadata: { counted_quantity, counted_at: ago(0) } });
+
+  test('a count that is typed anew is one change', async () => {
+    const before = await stock();
+    await keeper.push(count('count', before + 60));
+    await cloud.advanceClock(HOUR_MS / 12);
+    await keeper.push(count('count', before + 50));
+    expect(await lost()).toEqual([]);
+  });
+
+  test('goods that are gone days after a count had found them are lost, though they are counted under its id', async () => {
+    const before = await stock();
+    await keeper.push(count('delivery', before + 50));
+    await pass(24);
+    await manager.push(count('check', before + 50));
+    await pass(24 * 5);
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+    await keeper.push(count('delivery', before));
+    expect([await stock(), await lost()]).toEqual([before, [50]]);
+  });
+
+  test('what a manager has found more is lost once somebody takes it, though they say that they had found it before', async () => {
+    const before = await stock();
+    await manager.push(count('check', before + 50));
+    await cloud.advanceClock(HOUR_MS);
+    await keeper.push(ofCount('mine', 50, { timestamp: ago(2) }));
+    await keeper.push(ofCount('mine', -50));
+    expect([await stock(), await lost()]).toEqual([before, [50]]);
+  });
+});
+
+describe('goods by hand', () => {
+  test.each([false, true])(
+    'goods of a void that come behind it are back, whoever names the sale (%s)',
+    async (isNamed) => {
+      const owner = await cloud.signIn('abena');
+      await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+      const { deviceId } = await cloud.signIn('esi');
+      const [before, then] = [await stock(), ago(0.5)];
+      const metadata = { counted_quantity: before, counted_at: ago(0) };
+      await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+      await pass(24 * 40);
+      await cashier.push(sale('sold', 5), ofSale('sold', -5));
+      await cloud.advanceClock(HOUR_MS);
+      const timestamp = ago(0);
+      await manager.push(sale('sold', 5, voided(timestamp, { cash: 16_000 })));
+      const keeper = await cloud.signIn('esi', 'adum', deviceId);
+      const named = { metadata: { originalTransactionId: 'sold' }, timestamp: then };
+      if (isNamed) await keeper.push(movement(-0.001, { adjustment_type: 'damage', ...named }));
+      // The line had broken just there.
+      const adjustment_id = voidRestockId('sold', RICE);
+      await manager.push(ofSale('sold', 5, { adjustment_id, reference_type: 'void', timestamp }));
+      await pass(30);
+      await cashier.push();
+      expect(await stock()).toBeCloseTo(before, 2);
+    },
+  );
 });

@@ -3,6 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { firstText } from '#lib/values.ts';
@@ -94,6 +95,19 @@ function newestCount(cloud: Cloud, location_id: string, product_id: string): Cou
   const count = cloud.db.find('stock_counts', { location_id, product_id });
   const movement = cloud.db.get('inventory_adjustments', count?.movement_id);
   return count && movement && { ...movement, found: count.quantity };
+}
+
+/** What is typed anew soon after is one change with its count, while nobody else has counted. */
+const TYPED_ANEW_WITHIN_MS = HOUR_MS;
+
+/** The same count was taken before: whoever names it again later would even out what it had found. */
+function isOtherCount(cloud: Cloud, location: Location, movement: MovementCause, countId: string | null): boolean {
+  const { product_id } = movement;
+  const ofCount = { reference_type: 'count', reference_id: countId, product_id };
+  if (!cloud.db.find('inventory_adjustments', ofCount)) return false;
+  const last = newestCount(cloud, location.id, product_id);
+  const madeMs = parseTimeMs(movement.created_at) ?? cloud.now();
+  return last?.reference_id !== countId || madeMs > Date.parse(last.created_at) + TYPED_ANEW_WITHIN_MS;
 }
 
 const MOVED_AT = `SELECT total(quantity_change) FROM inventory_adjustments
@@ -246,7 +260,8 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
   const reference_type = firstText(movement.reference_type, ofItself && 'count');
   const named = firstText(movement.reference_id, ofItself);
   const isSales = !OF_SALE.includes(reference_type) && cloud.db.get('transactions', named) !== undefined;
-  const reference_id = isSales ? id : named;
+  const isOther = reference_type === 'count' && isOtherCount(cloud, location, movement, named);
+  const reference_id = isSales || isOther ? id : named;
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   let count = newestCount(cloud, location.id, product_id);

@@ -229,6 +229,8 @@ function placeOf(authored: AuthoredOperation): { location: Location; isNamed: bo
 
 /** Its sale may have been changed, called off, returned or packed short meanwhile. */
 function followMovement(authored: AuthoredOperation, movement: Movement, isRepeat: boolean): void {
+  // Nothing of a sale follows from what somebody changes by hand.
+  if (isOfSale(authored) === false) return;
   const { cloud } = authored;
   const { reference_id: referenceId, quantity_change: change } = movement;
   const mayPack = mayDo(authored, FULFIL);
