@@ -25,6 +25,18 @@ const figures = async (hours = 0) => {
   return (await manager.succeed('GET', path)).totals as Record<string, number>;
 };
 
+const productiveOn = async (hours: number): Promise<number> => {
+  const day = ago(hours).slice(0, 10);
+  const query = `store_id=${manager.storeId}&from=${day}&to=${day}&agent_id=${rep.userId}`;
+  const path = `/merchants/${DEMO_BUSINESS.id}/reports/field_target_attainment/data?${query}`;
+  return (await manager.succeed('GET', path)).rows[0].productive_pct;
+};
+
+const LAST_MONTH = 35 * 24;
+
+const ended = (id: string, from: number, more: JsonRecord = {}) =>
+  visit(id, { status: 'ended', started_at: ago(from), ended_at: ago(from - 0.5), ...more });
+
 test("a rep's visit brings in what its rep has taken there, by wallet and card too", async () => {
   await cloud.configure({ wallet_outcomes: true });
   await rep.push(visit('visit', { started_at: ago(1) }));
@@ -272,4 +284,23 @@ test('a customer stays with whoever brought them in, whoever enters them again',
   expect(await areTaken(rep, operation('customers', phone, 'update'))).toEqual([true]);
   expect(await cloud.row('customers', 'new')).toMatchObject({ ...others, created_at, created_by: manager.userId });
   expect(await cloud.rows('customers', { name: 'Ama', deleted_at: null })).toHaveLength(1);
+});
+
+test('a visit that came to nothing stays in its month, and one that was begun by mistake goes unread', async () => {
+  await pass(50);
+  const discard = (id: string) => operation('agent_visits', { id, agent_user_id: rep.userId, deleted: true }, 'delete');
+  await rep.push(
+    ended('fruitful', 4),
+    sale('sold', 1, { visit_id: 'fruitful' }),
+    ended('fruitless', 3, { unproductive_reason: 'price_objection' }),
+    ended('without a reason', 2),
+    visit('blank', { started_at: ago(0.1) }),
+  );
+  await rep.push(discard('blank'));
+  expect([await messages(), await productiveOn(0)]).toEqual([[], 33.3]);
+  await pass(LAST_MONTH);
+  await rep.push(discard('fruitless'));
+  expect([await messages(), await productiveOn(LAST_MONTH)]).toEqual([[], 33.3]);
+  await rep.push(discard('without a reason'));
+  expect(await messages()).toMatchObject([{ type: 'earlier_day' }]);
 });

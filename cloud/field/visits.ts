@@ -59,6 +59,9 @@ function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent
   });
 }
 
+export const visitText = ({ db }: Cloud, { customer_id }: Row<'agent_visits'>): string =>
+  `visit to ${db.get('customers', customer_id)?.name ?? 'a customer'}`;
+
 /** What a phone says of a visit, `known` as it stood. None ends before it began: reps are paid by the month in which theirs end. */
 export function saveVisit(
   cloud: Cloud,

@@ -11,6 +11,7 @@ import {
   keepOneActiveVisit,
   lackedBy,
   saveVisit,
+  visitText,
 } from '../../field/visits.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
@@ -68,12 +69,22 @@ export const agent_visits: EntityHandler = {
     const known = ownRow(authored, 'agent_visits', id);
     const owner = ownerOf(authored, known);
     if (isDeletion(authored)) {
-      // The device may not have heard of all work: a MoMo payment is booked here, and so is another device's sale.
+      // The device may not have heard of all work: a MoMo payment is booked here, and so is another device's sale. And a
+      // visit that was ended with a reason was not begun by mistake: reps are paid by how many came to something.
       if (!known) noteUnseenRemoval(authored, id);
-      else if (cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
+      else if (known.unproductive_reason || cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
         const end = known.status === 'active' && { status: 'ended', ended_at: cloud.nowIso() };
         save(cloud, 'agent_visits', { ...end, id }, answerTo(authored));
-      } else remove(cloud, 'agent_visits', { id });
+      } else {
+        remove(cloud, 'agent_visits', { id });
+        tellOfEarlierWork(
+          cloud,
+          authored.actor,
+          known.started_at,
+          () => `removal of a ${visitText(cloud, known)}`,
+          true,
+        );
+      }
       return undefined;
     }
     if (known?.deleted_at) {
@@ -87,8 +98,7 @@ export const agent_visits: EntityHandler = {
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
     const visit = saveVisit(cloud, authored.actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
     if (visit.started_at !== known?.started_at) {
-      const inWords = () => `visit to ${cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer'}`;
-      tellOfEarlierWork(cloud, authored.actor, visit.started_at, inWords);
+      tellOfEarlierWork(cloud, authored.actor, visit.started_at, () => visitText(cloud, visit));
     }
     linkToVisit(cloud, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
