@@ -304,3 +304,37 @@ test('a visit that came to nothing stays in its month, and one that was begun by
   await rep.push(discard('without a reason'));
   expect(await messages()).toMatchObject([{ type: 'earlier_day' }]);
 });
+
+const feedback = (created_at: string) =>
+  operation('agent_visit_activities', {
+    visit_id: 'visit',
+    activity_type: 'feedback',
+    payload: { outcome: 'no_order' },
+    created_at,
+  });
+
+test.each([
+  ['feedback', () => feedback(ago(0))],
+  ['feedback that is dated back', () => feedback(ago(LAST_MONTH + 2))],
+  ['a payment of one pesewa', () => ledgerRow('payment', -1, { visit_id: 'visit' })],
+  ['a sale', () => sale('sold', 1, { visit_id: 'visit' })],
+  ['a delivery', () => change('order', { fulfillment_status: 'delivered', fulfillment_visit_id: 'visit' })],
+])('no visit of last month comes to something unread, by %s', async (_, made) => {
+  await pass(50);
+  await rep.push(ended('visit', 2.5));
+  await pass(LAST_MONTH);
+  await cashier.push(saleOnAccount('order', 5, LATER));
+  await rep.snapshot();
+  await rep.push(made());
+  const told = (await messages()).filter(({ type }) => type === 'earlier_day');
+  expect(told).toMatchObject([{ body: expect.stringContaining('first work on a visit to Akua') }]);
+});
+
+test('what a phone without a network did on a visit counts there, and nobody is bothered', async () => {
+  await pass(50);
+  await rep.push(ended('visit', 2.5));
+  const late = [feedback(ago(2)), sale('sold', 1, { visit_id: 'visit', created_at: ago(2) })];
+  await pass(48);
+  expect(await areTaken(rep, ...late)).toEqual([true, true]);
+  expect([await messages(), await productiveOn(48)]).toEqual([[], 100]);
+});

@@ -44,7 +44,7 @@ import {
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
+import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork, tellOfWorkAfterwards } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -200,6 +200,8 @@ function applyWhatIsLeft({ handler, authored, clashes }: Prepared): JsonRecord |
   }
 }
 
+const rowsOf = ({ payload }: Operation): JsonRecord[] => [payload, asRecord(payload.transaction)];
+
 /** Whatever it changes was changed by its author, at the time that it names. */
 function applyAsMade(prepared: Prepared): JsonRecord | undefined {
   const { authored, clashes, removed } = prepared;
@@ -209,6 +211,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
   cloud.madeMsOf = (field) => madeMsOf(authored, field);
   try {
     noteSameAgain(authored);
+    for (const row of rowsOf(authored)) tellOfWorkAfterwards(authored, row);
     const answer = applyWhatIsLeft(prepared);
     settleClashes(authored, clashes, removed);
     return answer;
@@ -268,7 +271,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   noteClockError(cloud, operation);
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
-  for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
+  for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored);
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else if (isMadeInAbsence(cloud, caller, authored)) tellAuthor(authored, caller);
