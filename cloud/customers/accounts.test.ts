@@ -568,6 +568,24 @@ test("nobody takes over a customer's store credit unread, who had no phone numbe
   expect(await told('other_phone')).toEqual([expect.stringMatching(/had ₵500.00[^\n]+0244777021\)$/)]);
 });
 
+test.each([
+  ['has store credit is read about', 1, 0],
+  // They were entered at two tills.
+  ['has none is not', 0, 16_000],
+])('that somebody who came after their debt is one with a customer who %s', async (_, told, left) => {
+  const [phone, customer_id] = ['0244777030', 'newcomer'];
+  await manager.push(operation('customers', { id: 'known', name: 'Efua', phone }));
+  if (told) await manager.push(ledgerRow('payment', -16_000, { customer_id: 'known' }));
+  await cashier.push(
+    saleOnAccount('sold', 5, { customer_id }),
+    ledgerRow('debit', 16_000, { customer_id, transaction_id: 'sold' }),
+  );
+  await pass(50);
+  await cashier.push(operation('customers', { id: customer_id, name: 'Efua', phone }));
+  expect(await owed('known')).toBe(left);
+  expect(await readBy(manager, 'joined_accounts')).toHaveLength(told);
+});
+
 test('nobody buries a debt with the walk-in, whose phone number is nobody’s', async () => {
   const [walkIn] = await cloud.rows('customers', { store_id: rep.storeId, is_default: true });
   const customer_id = 'debtor';

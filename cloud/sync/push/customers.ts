@@ -17,6 +17,7 @@ import {
   settleProfile,
   totalsOf,
 } from '../../customers/customers.ts';
+import { balanceOf } from '../../customers/ledger.ts';
 import { can, membershipOf } from '../../members/access.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
@@ -127,6 +128,9 @@ function add(authored: AuthoredOperation, id: string): void {
   const twin = twinOf(authored, id, fields);
   const paidOrders = paidOrdersOf(cloud, id);
   if (twin) {
+    const newcomer = { ...twin, id, name: fields.name, credit_balance_cents: balanceOf(cloud, id) };
+    // Sales on account may have come first, and what is owed for them is taken out of the other's store credit.
+    if (newcomer.credit_balance_cents * twin.credit_balance_cents < 0) tellOfJoinedAccounts(authored, newcomer, twin);
     foldInto(authored, id, twin);
     chargePaidOrders(cloud, paidOrders);
     return;
