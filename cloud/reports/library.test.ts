@@ -181,8 +181,12 @@ test('goods that were sent off are lost, unless somebody receives them', async (
   expect(await lost()).toEqual([]);
 });
 
+const ISOLATED = { to: isolationId(DEMO_OUTLETS.adum.id) };
+
 test.each<[string, { to?: string; daysThere?: number; countedBy?: string }, number[]]>([
   ['are only sent on and on', {}, [5]],
+  ['are isolated and released on and on', ISOLATED, [5]],
+  ['stay isolated for days before they are released', { ...ISOLATED, daysThere: 3 }, []],
   ['are counted by whoever sends them', { countedBy: DEMO_PEOPLE.kwabena.id }, [5]],
   ['are counted by somebody else', { countedBy: DEMO_PEOPLE.abena.id }, []],
   ['stay somewhere for days', { daysThere: 3 }, []],
@@ -206,7 +210,10 @@ test.each<[string, { to?: string; daysThere?: number; countedBy?: string }, numb
     };
     if (countedBy) moveDemoStock(cloud.cloud, destination_location_id, { ...count, product_id });
     await cloud.advanceClock(daysThere * DAY_MS);
-    places.reverse();
+    if (to === ISOLATED.to) {
+      const keeper = await cloud.signIn('kwabena');
+      await keeper.succeed('POST', `/stores/${keeper.storeId}/isolation/release`, { product_id, quantity_base: 5 });
+    } else places.reverse();
   }
   const { rows } = await (await library()).read('shrinkage');
   const { name } = await cloud.row('products', product_id);

@@ -10,8 +10,13 @@ export const IS_SENT = "m.reference_type = 'transfer'";
 export const neverArrivedSql = (cloud: Cloud) => `${IS_SENT} AND ${ARRIVED_BY} < '${cloud.nowIso()}'
   AND EXISTS (SELECT 1 FROM transfers sent WHERE sent.id = m.reference_id AND sent.status = 'shipped')`;
 
+/** Between an outlet's floor and its isolation goods go back and forth without a transfer. */
+const placeSql = (location: string) => `coalesce((SELECT store_id FROM inventory_locations
+  WHERE id = ${location} AND location_type IN ('floor', 'isolation')), ${location})`;
+
 const LEGS = `SELECT m.id, m.product_id, -m.quantity_change AS quantity, m.adjusted_by AS sender,
-    m.location_id AS source, m.created_at AS left_at, came.store_id, came.location_id AS destination, came.created_at AS came_at
+    ${placeSql('m.location_id')} AS source, m.created_at AS left_at, came.store_id, came.created_at AS came_at,
+    came.location_id AS destination, ${placeSql('came.location_id')} AS place
   FROM transfers t JOIN inventory_adjustments m ON m.reference_id = t.id AND m.quantity_change < 0 AND ${IS_SENT}
   LEFT JOIN inventory_adjustments came
     ON came.reference_id = t.id AND came.product_id = m.product_id AND came.quantity_change > 0
@@ -36,11 +41,11 @@ const ON_THE_MOVE = `WITH RECURSIVE legs AS MATERIALIZED (${LEGS}),
   way AS (
     SELECT id AS last, id, product_id, source, left_at FROM legs
     WHERE iif(came_at IS NULL, julianday(@now) - julianday(left_at) < 3, NOT ${wereMetSql('legs', '@now')})
-      AND NOT EXISTS (SELECT 1 FROM legs next WHERE next.product_id = legs.product_id AND next.source = legs.destination
+      AND NOT EXISTS (SELECT 1 FROM legs next WHERE next.product_id = legs.product_id AND next.source = legs.place
         AND next.left_at >= legs.came_at AND next.quantity >= legs.quantity)
     UNION
     SELECT way.last, legs.id, way.product_id, legs.source, legs.left_at FROM way JOIN legs
-      ON legs.product_id = way.product_id AND legs.destination = way.source AND legs.came_at <= way.left_at
+      ON legs.product_id = way.product_id AND legs.place = way.source AND legs.came_at <= way.left_at
     WHERE NOT ${wereMetSql('legs', 'way.left_at')}
   )
   SELECT DISTINCT last FROM way WHERE julianday(@now) - julianday(left_at) > 14`;
