@@ -681,6 +681,7 @@ test('goods on the account of nobody count as cash after a while, until the cust
     buyer_payment_status: 'pending',
   });
   expect([(await cloud.row('customers', 'late')).credit_balance_cents, await issues()]).toEqual([16_000, []]);
+  expect(await cloud.rows('messages', { type: 'lost_money' })).toEqual([]);
 });
 
 test('what somebody has paid who never comes is in the drawer once, for as long as it pays that sale', async () => {

@@ -9,6 +9,7 @@ import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { entriesNaming } from '../customers/ledger.ts';
 import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROUNDING_CENTS } from './returns.ts';
@@ -36,6 +37,14 @@ function paidOutUnnoted(cloud: Cloud, saleId: string, before: readonly BookedMov
   return broughtBy(before.filter(isOfSale));
 }
 
+/** It counted as cash until its customer came, and nothing else changes how a sale is paid. */
+function owedByWhoCame(cloud: Cloud, saleId: string): number {
+  const change = cloud.changes.find(({ table, row }) => table === 'transactions' && row.id === saleId);
+  if (!change?.before || change.before.payment_method === cloud.db.get('transactions', saleId)?.payment_method)
+    return 0;
+  return sumBy(entriesNaming(cloud, saleId), creditRowBalanceAmount);
+}
+
 const MOVEMENTS = 'SELECT * FROM money_movements WHERE sale_id = ?';
 
 function lostCents(cloud: Cloud, saleId: string, before: readonly BookedMovement[]): number {
@@ -46,7 +55,7 @@ function lostCents(cloud: Cloud, saleId: string, before: readonly BookedMovement
   const paidOut = Math.abs(paidOutOf(after) - paidOutOf(before)) + paidOutUnnoted(cloud, saleId, before);
   const entries = cloud.changes.filter(({ table }) => table === 'credit_transactions');
   const owed = sumBy(entries, (change) => owedBy(saleId, change.row) - owedBy(saleId, change.before));
-  const lost = missing - paidOut - Math.max(0, owed);
+  const lost = missing - paidOut - Math.max(0, owed, owedByWhoCame(cloud, saleId));
   // What goes back or is owed is rounded by itself. Else it could go by a pesewa at a time.
   return lost === missing || lost > ROUNDING_CENTS ? lost : 0;
 }
