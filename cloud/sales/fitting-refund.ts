@@ -71,7 +71,7 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   if (isOutdatedRefund(cloud, refund)) return mostBack();
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
   // Its money may have gone back with the sale that was called off.
-  if (isCalledOff(sale) || isVoided(refund)) return worth;
+  if (isCalledOff(sale) || isVoided(refund)) return Math.min(worth, broughtCents(cloud, sale.id, refundsOf(refund)));
   // Whoever paid once the order was packed has paid for nothing that was missing.
   const paidCents = isShortRefund(refund) ? saleMoney(cloud, sale).broughtCents - (sale.total_cents - worth) : worth;
   return Math.min(Math.max(0, paidCents), worth, mostBack());

@@ -304,3 +304,18 @@ describe('goods that came back', () => {
     expect([await owed(customer.customer_id), inDrawer('sold')]).toEqual([0, 9600]);
   });
 });
+
+describe('another outlet', () => {
+  test.each([
+    ['the same sale that never came', true],
+    ['another one', false],
+  ])('a payment lies in the drawer of its outlet, whoever names %s', async (_, isSame) => {
+    const elsewhere = await cloud.signIn('kwabena', 'tafo');
+    const [missing, other] = [newSyncUuid(), newSyncUuid()];
+    const customer = { store_id: elsewhere.storeId, customer_id: newSyncUuid() };
+    const pesewa = { ...customer, type: 'payment', amount_cents: -1, transaction_id: isSame ? missing : other };
+    await elsewhere.push(operation('credit_transactions', pesewa));
+    await cashier.push(ledgerRow('payment', -16_000, { transaction_id: missing }));
+    expect(inDrawer(missing)).toBe(16_000);
+  });
+});

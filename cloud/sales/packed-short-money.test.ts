@@ -1,8 +1,20 @@
 // An order that was packed short: nobody hands out money that had not come in.
 
 import { describe, expect, test } from 'vitest';
-import { ago, areTaken, cashier, drawer, inDrawer, inDrawers, messages, pass, rep } from '#tests/adum.ts';
-import { AKUA, AT_DOOR, change, delivered, LATER, ofSale, sale, shortRefundOf } from '../testing/operations.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { ago, areTaken, cashier, cloud, drawer, inDrawer, inDrawers, messages, owed, pass, rep } from '#tests/adum.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  delivered,
+  LATER,
+  ledgerRow,
+  ofSale,
+  operation,
+  sale,
+  shortRefundOf,
+} from '../testing/operations.ts';
 
 describe('by card', () => {
   /** More than there is in stock, so nobody wonders that it is missing. */
@@ -57,5 +69,36 @@ describe('once it was packed', () => {
     await pass(96);
     await cashier.push(sale('next', 1));
     expect([inDrawers() - before - 3200, await messages()]).toEqual([HALF_CENTS, []]);
+  });
+});
+
+describe('called off unpaid', () => {
+  /** More than there is in stock, so nobody wonders that half of it is missing. */
+  const BAGS = 300;
+  const HALF_CENTS = (BAGS / 2) * 3200;
+
+  test.each([
+    // All of it is on the account then, but for what its packer has handed back.
+    ['paid', 'cash', LATER, [HALF_CENTS, -HALF_CENTS]],
+    ['unpaid', 'cash', AT_DOOR, [0, 0]],
+    ['unpaid', 'store_credit', AT_DOOR, [0, 0]],
+  ])('%s, refunded by %s', async (_, payment_method, how, left) => {
+    await pass(50);
+    const [cash, debt] = [inDrawers(), await owed()];
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: BAGS / 2 }];
+    const id = shortRefundIdForSale('order');
+    await areTaken(
+      rep,
+      sale('order', BAGS, { ...how, ...AKUA }),
+      change('order', { metadata: { shortPick: { lines } } }),
+      operation('order_cancellations', { sale_id: 'order', reason: 'Changed their mind' }),
+      shortRefundOf('order', BAGS / 2, { ...AKUA, payment_method }),
+      ...(payment_method === 'cash' ? [] : [ledgerRow('credit', -HALF_CENTS, { id, transaction_id: id })]),
+    );
+    await pass(96);
+    await cashier.push(sale('next', 1));
+    const openCases = (await cloud.rows('transactions')).filter(({ metadata }) => metadata?.paidTwice).length;
+    const isSeen = openCases + (await messages()).length > 0;
+    expect(isSeen ? left : [inDrawers() - cash - 3200, (await owed()) - debt]).toEqual(left);
   });
 });

@@ -1,6 +1,7 @@
 // Movements that belong together, with a count between them, or others under their ids: what lies there stays on record.
 
 import { beforeEach, describe, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { listedStockId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -532,6 +533,35 @@ describe('goods by hand', () => {
       await pass(30);
       await cashier.push();
       expect(await stock()).toBeCloseTo(before, 2);
+    },
+  );
+});
+
+describe('a called off order', () => {
+  const adjustment_id = newSyncUuid();
+
+  test.each([
+    ['they came back before it, and had left before that', [-50, 3], [50, 2]],
+    ['they left after it, and had come back before', [-50, -2], [50, 2]],
+    [
+      'they came back after it, and the same comes again with an earlier time',
+      [50, -2, adjustment_id],
+      [50, 2, adjustment_id],
+    ],
+  ] as [string, ...[change: number, hoursBefore: number, id?: string][]][])(
+    'goods of a called off order take nothing off the shelf that was counted: %s',
+    async (_, ...rows) => {
+      await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+      await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+      await pass(5 * 24);
+      const held = await stock();
+      const metadata = { counted_quantity: held, counted_at: ago(0) };
+      await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+      await pass(30 * 24);
+      const phone = await cloud.signIn('akosua');
+      for (const [change, hoursBefore, id = newSyncUuid()] of rows)
+        await phone.push(ofSale('order', change, { adjustment_id: id, timestamp: ago(30 * 24 + hoursBefore) }));
+      expect(await stock()).toBe(held);
     },
   );
 });

@@ -151,7 +151,14 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
   // What somebody counts or changes by hand stays at its time.
   if (!['sale', 'void'].includes(known.reference_type ?? '')) return;
   if (created_at >= known.created_at || (known.location_id ?? location.id) !== location.id) return;
-  save(cloud, 'inventory_adjustments', { id: known.id, created_at }, { isBackdated: true });
+  // What evens it out bears its time.
+  const { reference_id, product_id } = known;
+  for (const { id } of cloud.db.where('inventory_adjustments', {
+    reference_id,
+    product_id,
+    created_at: known.created_at,
+  }))
+    save(cloud, 'inventory_adjustments', { id, created_at }, { isBackdated: true });
   const count = newestCount(cloud, location.id, known.product_id);
   if (count && count.created_at >= created_at && count.created_at < known.created_at)
     holdToCount(cloud, location, count);

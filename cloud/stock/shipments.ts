@@ -39,6 +39,9 @@ export function addLines(cloud: Cloud, actor: Actor, shipment_id: string, items:
     const quantity = requirePositive(item, quantityField);
     const { factor, costCents } = unitOf(cloud, product, uom_id);
     const base_quantity = withoutDust(quantity * factor);
+    // Rounded, it would change what one of them has cost.
+    if (Math.abs(base_quantity - quantity * factor) > quantity * factor * 0.001)
+      throw invalid(quantityField, 'The quantity is too small.');
     const sentCost = firstNumber(item.cost_per_unit);
     // What a delivery has cost, the product costs from then on. So only those who see costs may say it.
     const cost_per_unit = sentCost === null || can(actor, SEES_COST) ? sentCost : costCents;

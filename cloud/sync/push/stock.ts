@@ -203,7 +203,11 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
     return [at, ...backAt].sort()[0] ?? at;
   }
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
-  return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt);
+  // Nothing comes back before it has left.
+  const ofSale = { reference_id: firstText(payload.reference_id), product_id: productIdOf(authored) };
+  const taken = cloud.db.where('inventory_adjustments', ofSale).filter((row) => row.quantity_change < 0);
+  const [leftAt = at] = taken.map((row) => row.created_at).sort();
+  return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
 
 /** Another business's goods are out of reach. A sale of them was kept without the product, and has taken nothing here. */

@@ -192,9 +192,10 @@ function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[]
     const entries = entriesOf.get(sale_id) ?? [];
     const store_id = [sale, ...returned, ...entries].find((row) => row !== null)?.store_id;
     if (!store_id) return [];
-    const ofSale = entries.filter(({ transaction_id }) => transaction_id !== null);
-    // A payment may bear the id of a sale that it does not name, and which another outlet has made.
-    const ofNone = entries.filter(({ transaction_id }) => transaction_id === null);
+    // A payment may bear the id of a sale that it does not name, or name one, which another outlet has made.
+    const isOfSale = (row: Entry) => row.transaction_id !== null && row.store_id === store_id;
+    const ofSale = entries.filter(isOfSale);
+    const ofNone = entries.filter((row) => !isOfSale(row));
     return [
       ...movementsOf({ sale, returns: returned, entries: ofSale }).map((row) => ({ ...row, sale_id, store_id })),
       ...ofNone.flatMap((entry) =>
