@@ -34,6 +34,36 @@ const BACK_AT = `max(CASE WHEN quantity_change > 0 THEN created_at END) AS back_
   iif(total(CASE WHEN ${OF_CLOUD} THEN quantity_change END) > 0,
     max(CASE WHEN quantity_change > 0 AND ${OF_CLOUD} THEN created_at END), NULL) AS put_back_at`;
 
+interface Correction {
+  quantity: number;
+  created_at?: string;
+}
+
+const CORRECTED_BEFORE = `SELECT created_at, round(sum(quantity_change), 6) AS quantity FROM inventory_adjustments
+  WHERE reference_id = ? AND product_id = ? AND reason = '${CALLED_OFF}'
+  GROUP BY created_at HAVING quantity <> 0 ORDER BY created_at DESC`;
+
+/**
+ * The goods of a sale may be told of last, when a return and a void have brought them back. What was put right for want of
+ * them is undone at its own time: whoever has counted since has seen both.
+ */
+function correctionsOf(
+  cloud: Cloud,
+  { id }: Sale,
+  productId: string,
+  { quantity, created_at }: Correction,
+): Correction[] {
+  let left = quantity;
+  const undone: Correction[] = [];
+  for (const before of cloud.db.all<Required<Correction>>(CORRECTED_BEFORE, id, productId)) {
+    if (before.quantity * left >= 0) continue;
+    const part = Math.sign(left) * Math.min(Math.abs(before.quantity), Math.abs(left));
+    undone.push({ quantity: withoutDust(part), created_at: before.created_at });
+    left = withoutDust(left - part);
+  }
+  return left === 0 ? undone : [...undone, { quantity: left, created_at }];
+}
+
 const BY_SHELF = `SELECT product_id, COALESCE(location_id, @floor) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM inventory_adjustments WHERE reference_id = @sale GROUP BY 1, 2 HAVING change <> 0`;
 
@@ -195,14 +225,17 @@ export function evenOutCalledOffStock(
     const restock = knownMovement(cloud, { ...cause, id: restockId });
     // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
     const backAt = (hasReturns || wasPacked) && (restock?.created_at ?? at);
-    const created_at = change > 0 ? (put_back_at ?? cameBackAt ?? back_at) : backAt;
-    moveStock(cloud, shelf, {
-      ...(created_at && { created_at }),
-      ...cause,
-      id: restock || change > 0 ? undefined : restockId,
-      quantity_change: withoutDust(-change),
-      adjustment_type: 'correction',
-      reason: CALLED_OFF,
-    });
+    const time = change > 0 ? (put_back_at ?? cameBackAt ?? back_at) : backAt;
+    const correction = { quantity: withoutDust(-change), created_at: time || undefined };
+    const corrections = isHanded ? correctionsOf(cloud, sale, product_id, correction) : [correction];
+    for (const [index, { quantity, created_at }] of corrections.entries())
+      moveStock(cloud, shelf, {
+        ...(created_at && { created_at }),
+        ...cause,
+        id: restock || change > 0 || index > 0 ? undefined : restockId,
+        quantity_change: quantity,
+        adjustment_type: 'correction',
+        reason: CALLED_OFF,
+      });
   }
 }

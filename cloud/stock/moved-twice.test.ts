@@ -565,3 +565,35 @@ describe('a called off order', () => {
     },
   );
 });
+
+describe('sales told of last, after a count', () => {
+  test.each([['last, and somebody has counted before the void', true, true]])(
+    'goods that a sale, a return and a void have moved are all in stock again, told of %s',
+    async (_, isLate, isCounted) => {
+      const held = await stock();
+      const taken = ofSale('sold', -10, { timestamp: ago(0) });
+      await cashier.push(sale('sold', 10), ...(isLate ? [] : [taken]));
+      await pass(1);
+      const back = { adjustment_type: 'return', reference_type: 'return', reference_id: 'back' };
+      const metadata = { originalTransactionId: 'sold' };
+      await manager.push(returnOf('sold', 4, { id: 'back' }), movement(4, { ...back, metadata, timestamp: ago(0) }));
+      await pass(1);
+      if (isCounted) {
+        // Six of them are with the customer.
+        const counted = { counted_quantity: held - 6, counted_at: ago(0) };
+        await manager.push(movement(0, { adjustment_type: 'recount', metadata: counted }));
+      }
+      await pass(1);
+      const restock = { adjustment_id: voidRestockId('sold', RICE), reference_type: 'void', timestamp: ago(0) };
+      await manager.push(sale('sold', 10, voided(ago(0), { cash: 19_200 }, 12_800)), ofSale('sold', 6, restock));
+      await pass(1);
+      await manager.push();
+      if (isLate) await cashier.push(taken);
+      await pass(1);
+      await manager.push();
+      await pass(90);
+      await manager.push();
+      expect(await stock()).toBe(held);
+    },
+  );
+});
