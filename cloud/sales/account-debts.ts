@@ -58,14 +58,14 @@ const bookedCents = (debts: LedgerRow[]): number =>
   sumBy(debts, ({ amount_cents }) => amount_cents) - changedCents(debts);
 
 /**
- * What the sale leaves on the account in all. Once it was paid at the door, that is only what payments on the account and
- * returned goods had taken off before: it would else still be there to be spent.
+ * What the sale leaves on the account in all. Once it was paid at the door, that is only what store credit, payments
+ * on the account and returned goods had taken off before: it would else still be there to be spent.
  */
 function leftCents(cloud: Cloud, { id, total_cents }: Sale): number {
   const tender = cloud.db.get('sale_tenders', id);
   if (!tender?.settled) return tender?.account_cents ?? total_cents;
   const returned = entriesNaming(cloud, id).filter((row) => isCausedBy(row, 'goods_returned'));
-  return moneyOf(cloud, id).paid - tender.tender_cents - sumBy(returned, ({ amount_cents }) => amount_cents);
+  return moneyOf(cloud, id).received - tender.tender_cents - sumBy(returned, ({ amount_cents }) => amount_cents);
 }
 
 /** Whether the sale has left so much on the account that is not there yet. */

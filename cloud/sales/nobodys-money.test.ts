@@ -54,6 +54,14 @@ describe('store credit', () => {
   });
 });
 
+test('store credit that a customer never had is owed, also where the rest was paid at the door', async () => {
+  const metadata = { ...LATER.metadata, creditApplied: 15_900 };
+  await cashier.push(sale('order', 5, { ...AKUA, payment_method: 'cod', payment_status: 'completed', metadata }));
+  await pass(1);
+  await cashier.push();
+  expect([await owed(), inDrawer('order')]).toEqual([15_900, 100]);
+});
+
 describe('a payment for several orders', () => {
   const handOver = (id: string) =>
     outcomes(rep, change(id, { fulfillment_status: 'packed' }), ofSale(id, -5), delivered(id));
