@@ -88,8 +88,10 @@ function standsOnAccount(cloud: Cloud, saleId: string): boolean {
 export function refreshSale(cloud: Cloud, id: string | null): void {
   const sale = cloud.db.get('sales', id);
   if (!sale || isCalledOff(sale)) return;
-  const { paid, received, tillStatus } = moneyOf(cloud, sale.id);
+  const { paid, received, tillStatus, isSettled } = moneyOf(cloud, sale.id);
   const isPaid = isPaidFor(cloud, sale);
+  // What came back of it unpaid has brought nothing.
+  const hasComeIn = isSettled || received >= payableCents(sale);
   const refund = returnState(cloud, sale.id, !isPaid && !standsOnAccount(cloud, sale.id));
   const paidAt = isPaid ? (sale.buyer_paid_at ?? cloud.nowIso()) : null;
   // Money that the platform holds has its own way to the outlet.
@@ -99,13 +101,16 @@ export function refreshSale(cloud: Cloud, id: string | null): void {
   save(cloud, 'sales', {
     id,
     buyer_payment_status: refund ?? buyerStatus(sale, isPaid, received),
-    amount_paid_cents: isPaid ? sale.total_cents : paid,
+    amount_paid_cents: isPaid ? sale.total_cents - clearedByReturns(cloud, sale.id) : paid,
     buyer_paid_at: paidAt,
     lifecycle_status: lifecycleOf({
       isReturned: refund === 'refunded',
       isOwed: !isPaid,
       stage: sale.fulfillment_status,
     }),
-    ...(!isHeld && { store_funds_status: isPaid ? 'received' : 'not_received', store_funds_received_at: paidAt }),
+    ...(!isHeld && {
+      store_funds_status: hasComeIn ? 'received' : 'not_received',
+      store_funds_received_at: hasComeIn ? paidAt : null,
+    }),
   });
 }
