@@ -111,10 +111,14 @@ export async function loadSaleToReturn(storeId: string, saleId: string, db?: Loc
   const sale = await loadReturnableSale(storeId, saleId, db);
   if (!sale) return null;
   const money = await readSaleMoney(saleId, db);
-  const { eligible, message } = evaluateReturnEligibility(quoteBasisOf(sale, money).sale);
-  const isAllBack = sale.items.every((item) => item.returnableQuantity === 0);
-  const refusal = isAllBack ? 'All items from this order have already been returned.' : null;
-  return { sale, money, refusal: eligible ? refusal : message };
+  const { message } = evaluateReturnEligibility(quoteBasisOf(sale, money).sale);
+  // Its own status may come with the return of a colleague, or behind it.
+  const isAllBack = sale.items.length > 0 && sale.items.every((item) => item.returnableQuantity === 0);
+  return {
+    sale,
+    money,
+    refusal: isAllBack ? 'All items from this order have already been returned.' : message || null,
+  };
 }
 
 export type SaleToReturn = NonNullable<Awaited<ReturnType<typeof loadSaleToReturn>>>;
