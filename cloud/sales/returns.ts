@@ -1,6 +1,6 @@
 import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
-import { clearedDebtCents, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { clearedDebtCents, inAllCents, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF, CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -90,8 +90,7 @@ export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): 
 
 /** What a return took off its customer's debt: at most what its goods cost and was not paid out. */
 export function clearedByReturn(cloud: Cloud, saleId: string, refund: Row<'transactions'>): number {
-  const paidCents = sumBy(Object.values(refundsOf(refund)), (cents) => cents ?? 0);
-  const most = costliestOf(cloud, saleId, linesOf(cloud, refund.id)) - paidCents;
+  const most = costliestOf(cloud, saleId, linesOf(cloud, refund.id)) - inAllCents(refundsOf(refund));
   return clamp(clearedDebtCents(refund), 0, Math.max(0, most));
 }
 

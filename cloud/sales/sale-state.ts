@@ -63,10 +63,8 @@ export function leftToPay(cloud: Cloud, sale: Sale, receivedCents: number): numb
 }
 
 /** Also where some of it has gone back since. */
-export function isPaidFor(cloud: Cloud, sale: Sale): boolean {
-  const { isSettled, received } = moneyOf(cloud, sale.id);
-  return isSettled || leftToPay(cloud, sale, received) <= 0;
-}
+export const isPaidFor = (cloud: Cloud, sale: Sale, { isSettled, received } = moneyOf(cloud, sale.id)): boolean =>
+  isSettled || leftToPay(cloud, sale, received) <= 0;
 
 /** What came by wallet or card lies in no drawer. */
 export const cashAtTill = (sale: Row<'transactions'>): number =>
@@ -88,8 +86,9 @@ function standsOnAccount(cloud: Cloud, saleId: string): boolean {
 export function refreshSale(cloud: Cloud, id: string | null): void {
   const sale = cloud.db.get('sales', id);
   if (!sale || isCalledOff(sale)) return;
-  const { paid, received, tillStatus, isSettled } = moneyOf(cloud, sale.id);
-  const isPaid = isPaidFor(cloud, sale);
+  const money = moneyOf(cloud, sale.id);
+  const { paid, received, tillStatus, isSettled } = money;
+  const isPaid = isPaidFor(cloud, sale, money);
   // What came back of it unpaid has brought nothing.
   const hasComeIn = isSettled || received >= payableCents(sale);
   const refund = returnState(cloud, sale.id, !isPaid && !standsOnAccount(cloud, sale.id));

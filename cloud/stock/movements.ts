@@ -245,16 +245,14 @@ export function freeMovedGoods(cloud: Cloud, reference_id: string): void {
  * however late it arrives.
  */
 export function moveStock(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
-  const known = knownMovement(cloud, movement);
-  if (known) {
+  const id = freeId(cloud, movement) ?? newSyncUuid();
+  const known = movement.id ? cloud.db.get('inventory_adjustments', id) : undefined;
+  if (known && isSame(cloud, known, movement)) {
     moveEarlier(cloud, location, known, firstText(movement.created_at) ?? known.created_at);
     return known;
   }
-  const before = stockAt(cloud, location, movement.product_id);
-  const id = freeId(cloud, movement) ?? newSyncUuid();
-  const strangers = cloud.db.get('inventory_adjustments', id);
-  if (strangers) {
-    const movement_id = moveAside(cloud, 'inventory_adjustments', strangers);
+  if (known) {
+    const movement_id = moveAside(cloud, 'inventory_adjustments', known);
     for (const count of cloud.db.where('stock_counts', { movement_id: id }))
       save(cloud, 'stock_counts', { ...count, movement_id });
     // A count names itself, and so do its corrections.
@@ -279,7 +277,7 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
   if (count && created_at <= count.created_at) holdToCount(cloud, location, count);
   if (location.location_type === 'agent_bag') {
     const stock = stockAt(cloud, location, product_id);
-    tellOfVanChange(cloud, location, { ...moved, quantity_change: withoutDust(stock - before) }, stock);
+    tellOfVanChange(cloud, location, { ...moved, quantity_change: withoutDust(stock - moved.quantity_before) }, stock);
   }
   return moved;
 }

@@ -78,19 +78,24 @@ function movementIdOf(authored: AuthoredOperation): string {
   return (isFirst && !mayDo(authored, LIST_PRODUCTS) ? null : firstText(adjustment_id)) ?? authored.id;
 }
 
-function knownOf(authored: AuthoredOperation): Movement | undefined {
-  const { cloud, actor, payload } = authored;
-  const [said, reference_id] = [causedBy(authored), firstText(payload.reference_id)];
-  const isOfSale = reference_id && (OF_SALE.includes(said) || cloud.db.get('transactions', reference_id));
-  return knownMovement(cloud, {
+/** Of a sale or a return, whether that is here or still to come. */
+function namesSale(authored: AuthoredOperation): boolean {
+  const referenceId = firstText(authored.payload.reference_id);
+  const isHere = () => authored.cloud.db.get('transactions', referenceId) !== undefined;
+  return referenceId !== null && (OF_SALE.includes(causedBy(authored)) || isHere());
+}
+
+const saleWordOf = (type: string | undefined): string => (type && OF_SALE.includes(type) ? type : 'sale');
+
+const knownOf = (authored: AuthoredOperation): Movement | undefined =>
+  knownMovement(authored.cloud, {
     id: movementIdOf(authored),
     product_id: productIdOf(authored),
-    reference_type: isOfSale ? (OF_SALE.includes(said) ? said : 'sale') : undefined,
-    reference_id,
+    reference_type: namesSale(authored) ? saleWordOf(causedBy(authored)) : undefined,
+    reference_id: authored.payload.reference_id,
     quantity_change: changeOf(authored),
-    adjusted_by: actor.userId,
+    adjusted_by: authored.actor.userId,
   });
-}
 
 /** A movement that names the sale itself is of no return. */
 const returnedSaleOf = ({ cloud, payload }: AuthoredOperation): string | null =>
@@ -107,8 +112,7 @@ function isOfSale(authored: AuthoredOperation): boolean | null {
 function findSaleOf(authored: AuthoredOperation): boolean | null {
   const { cloud, actor, payload } = authored;
   const referenceId = firstText(payload.reference_id);
-  const isNamed = OF_SALE.includes(causedBy(authored)) || cloud.db.get('transactions', referenceId);
-  if (isCount(authored) || !referenceId || !isNamed) return false;
+  if (isCount(authored) || !referenceId || !namesSale(authored)) return false;
   const product = cloud.db.get('products', productIdOf(authored));
   const isOnShelf = product?.merchant_id === actor.store.merchant_id;
   // It moves nothing.
@@ -137,8 +141,7 @@ function causeOf(authored: AuthoredOperation) {
   const reference_type = causedBy(authored) || undefined;
   const cause: JsonRecord = { ...pick(payload, ['reference_id']), reference_type, adjusted_by };
   const adjustment_type = statusWord(payload.adjustment_type) || 'manual';
-  if (isOfSale(authored) !== false)
-    return { ...cause, reference_type: OF_SALE.includes(reference_type) ? reference_type : 'sale', adjustment_type };
+  if (isOfSale(authored) !== false) return { ...cause, reference_type: saleWordOf(reference_type), adjustment_type };
   const isOwn = (word: unknown) => !OF_SALE.includes(String(word)) && !SHIPPED.test(String(word));
   return {
     ...(isOwn(cause.reference_type) && cause),
@@ -190,23 +193,20 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   const at = timeHere(cloud, time, clockAheadMs);
   const change = known?.quantity_change ?? changeOf(authored);
   if (change === 0 || isOfSale(authored) === false) return at;
+  const [reference_id, product_id] = [firstText(payload.reference_id), productIdOf(authored)];
+  const timesOf = (way: 1 | -1) =>
+    cloud.db
+      .where('inventory_adjustments', { reference_id, product_id })
+      .flatMap((row) => (row.quantity_change * way > 0 ? row.created_at : []));
   if (change < 0) {
     const returnedId = returnedSaleOf(authored);
-    const saleId = returnedId ?? firstText(payload.reference_id);
-    const product_id = productIdOf(authored);
+    const backAt = backSince(cloud, returnedId ?? reference_id, product_id, returnedId !== null) ?? at;
     // What leaves again with a return leaves as its like came in.
-    const named = firstText(payload.reference_id);
-    const cameIn =
-      returnedId === null ? [] : cloud.db.where('inventory_adjustments', { reference_id: named, product_id });
-    const times = cameIn.flatMap((row) => (row.quantity_change > 0 ? row.created_at : []));
-    const backAt = [backSince(cloud, saleId, product_id, returnedId !== null), ...times].flatMap((time) => time ?? []);
-    return [at, ...backAt].sort()[0] ?? at;
+    return [at, backAt, ...(returnedId === null ? [] : timesOf(1))].sort()[0] ?? at;
   }
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   // Nothing comes back before it has left.
-  const ofSale = { reference_id: firstText(payload.reference_id), product_id: productIdOf(authored) };
-  const taken = cloud.db.where('inventory_adjustments', ofSale).filter((row) => row.quantity_change < 0);
-  const [leftAt = at] = taken.map((row) => row.created_at).sort();
+  const [leftAt = at] = timesOf(-1).sort();
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
 

@@ -25,7 +25,7 @@ import {
   PAYMENT_ENTRIES,
   type PaymentMethodId,
 } from './payment-methods.ts';
-import { type InPlaceOfCash, isInPlaceOfCash, paidOutCents, UNDECIDED, WAYS_IN_PLACE } from './refunds.ts';
+import { type InPlaceOfCash, inAllCents, isInPlaceOfCash, paidOutCents, UNDECIDED, WAYS_IN_PLACE } from './refunds.ts';
 
 type UsualWay = 'store_credit' | 'cash' | 'card' | 'mobile_money';
 
@@ -203,7 +203,7 @@ function paidUnseen({ sale, account, order, refunds }: SaleFacts, seen: readonly
     const open = countsAsPaid(sale) ? openCents(openByOwnMoney(sale, account)) : 0;
     return [{ way: 'cash', isLater: true, cents: Math.max(0, open - openCents(order) - order.coveredCents) }];
   }
-  const refunded = sumBy(refunds, (refund) => sumBy(Object.values(refund), (cents) => cents ?? 0));
+  const refunded = sumBy(refunds, inAllCents);
   const short = Math.max(0, shortSupplyCents(sale) - refunded);
   const payable = sale.total_cents - short - (account.clearedCents ?? 0);
   const received = countsAsPaid(sale) ? payable : Math.min(payable, sale.amount_paid_cents);
