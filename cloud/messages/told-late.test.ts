@@ -4,8 +4,8 @@ import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cashier, cloud, manager, pass, readBy, stock } from '#tests/adum.ts';
-import { DEMO_BUSINESS, demoMemberId, demoProductId } from '#tests/cloud.ts';
+import { ago, cashier, cloud, manager, pass, readBy, signInKeeper, stock } from '#tests/adum.ts';
+import { DEMO_BUSINESS, demoProductId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { AKUA, ledgerRow, movement, ofSale, operation, returnOf, sale, saleOnAccount } from '../testing/operations.ts';
 
@@ -68,9 +68,7 @@ describe('store credit', () => {
 
 describe('goods of a product to come', () => {
   test('who runs the outlet reads of goods that are lost on an earlier day, also of a product that is still to come', async () => {
-    const owner = await cloud.signIn('abena');
-    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-    const keeper = await cloud.signIn('esi');
+    const keeper = await signInKeeper();
     const told = async () => (await cloud.rows('messages', { type: 'earlier_day' })).length;
     const lost = { adjustment_type: 'loss', product_id: 'pepper' };
 
@@ -100,9 +98,7 @@ describe('goods under a known id', () => {
   test.each([undefined, 'void', 'sale', 'return'])(
     'who runs the outlet reads which goods are lost on an earlier day, also under the id of another movement (%s)',
     async (reference_type) => {
-      const owner = await cloud.signIn('abena');
-      await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-      const { deviceId } = await cloud.signIn('esi');
+      const { deviceId } = await signInKeeper();
       await pass(48);
       const keeper = await cloud.signIn('esi', 'adum', deviceId);
       await cashier.push(sale('sold', 5), ofSale('sold', -5, { adjustment_id: 'goods' }));
@@ -139,9 +135,7 @@ describe('counts, and goods that go on under another id', () => {
   ];
 
   test.each(LOST)('who runs the outlet reads what was lost in a month that is over: %s', async (_, rowsOf) => {
-    const owner = await cloud.signIn('abena');
-    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-    const { deviceId } = await cloud.signIn('esi');
+    const { deviceId } = await signInKeeper();
     const before = await stock();
     await pass(24 * 40);
     const keeper = await cloud.signIn('esi', 'adum', deviceId);

@@ -16,6 +16,7 @@ import {
   pass,
   readBy,
   rep,
+  signInKeeper,
   stock,
   visit,
 } from '#tests/adum.ts';
@@ -261,9 +262,7 @@ describe('given up vans', () => {
 
 describe('sent and received', () => {
   test('a transfer takes its goods once, whatever somebody changes by hand under the id of its movement', async () => {
-    const owner = await cloud.signIn('abena');
-    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-    const keeper = await cloud.signIn('esi');
+    const keeper = await signInKeeper();
     const { warehouseId: destination_location_id } = DEMO_BUSINESS;
     const before = [await stock(), await stock(destination_location_id)];
     const form = { destination_location_id, items: [{ product_id: RICE, quantity: 50 }] };
@@ -294,9 +293,7 @@ describe('listed products', () => {
     ['a row that names something', async () => ({ reference_type: 'manual', reference_id: 'x' })],
     ['a row of their own business', ownBusiness],
   ])('the first stock of a listed product counts, though somebody has used its id for %s', async (_, more) => {
-    const owner = await cloud.signIn('abena');
-    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-    const keeper = await cloud.signIn('esi');
+    const keeper = await signInKeeper();
     const first = (quantity: number, rest: JsonRecord = {}) =>
       movement(quantity, {
         adjustment_id: listedStockId('pepper'),
@@ -429,9 +426,7 @@ describe('counts that move aside', () => {
 
 describe('counts of a van', () => {
   test.each([-5, 0])('a Sales Rep reads what a count has taken out of their van (its till says %d)', async (change) => {
-    const owner = await cloud.signIn('abena');
-    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-    const keeper = await cloud.signIn('esi');
+    const keeper = await signInKeeper();
     const { vanId: location_id } = DEMO_BUSINESS;
     await manager.push(movement(20, { location_id, adjustment_type: 'restock' }));
     const [before, read] = [await stock(location_id), (await readBy(rep, 'van_stock')).join()];
@@ -513,9 +508,7 @@ describe('goods by hand', () => {
   test.each([false, true])(
     'goods of a void that come behind it are back, whoever names the sale (%s)',
     async (isNamed) => {
-      const owner = await cloud.signIn('abena');
-      await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-      const { deviceId } = await cloud.signIn('esi');
+      const { deviceId } = await signInKeeper();
       const [before, then] = [await stock(), ago(0.5)];
       const metadata = { counted_quantity: before, counted_at: ago(0) };
       await manager.push(movement(0, { adjustment_type: 'recount', metadata }));

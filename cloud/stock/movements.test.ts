@@ -17,9 +17,10 @@ import {
   outcomes,
   pass,
   rep,
+  signInKeeper,
   stock,
 } from '#tests/adum.ts';
-import { DEMO_BUSINESS, demoMemberId, demoProductId, type TestTill } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoProductId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -47,9 +48,7 @@ const packed = { adjustment_id: seededUuid('packed') };
 
 let keeper: TestTill;
 beforeEach(async () => {
-  const owner = await cloud.signIn('abena');
-  await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-  keeper = await cloud.signIn('esi');
+  keeper = await signInKeeper();
 });
 
 const reported = async (report: string): Promise<number[]> => {

@@ -1,12 +1,9 @@
 import { expect, test } from 'vitest';
-import { cloud } from '#tests/adum.ts';
-import { demoMemberId } from '#tests/cloud.ts';
+import { cloud, signInKeeper } from '#tests/adum.ts';
 import { RICE } from '../testing/operations.ts';
 
 test('what goods cost stays as it is with a delivery by somebody who may not see it, however little was delivered', async () => {
-  const owner = await cloud.signIn('abena');
-  await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-  const keeper = await cloud.signIn('esi');
+  const keeper = await signInKeeper();
   const costs = async () => (await cloud.row('products', RICE)).cost_cents;
   const before = await costs();
   for (const quantity_ordered of [50, 0.5, 0.000_000_6, 0.000_000_4]) {

@@ -5,7 +5,7 @@ import { beforeEach, expect } from 'vitest';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { AKUA, operation, RICE } from '../../cloud/testing/operations.ts';
-import { type TestTill, useTestCloud } from './cloud.ts';
+import { demoMemberId, type TestTill, useTestCloud } from './cloud.ts';
 
 type Rows = Parameters<TestTill['push']>;
 
@@ -21,6 +21,13 @@ export async function pass(hours: number) {
   manager = await cloud.signIn('kwabena', 'adum', manager?.deviceId);
   rep = await cloud.signIn('yaw', 'adum', rep?.deviceId);
 }
+/** The demo's storekeeper is suspended until somebody lets her work. */
+export async function signInKeeper(): Promise<TestTill> {
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+  return cloud.signIn('esi');
+}
+
 beforeEach(async () => {
   const now = cloud.cloud.now();
   await pass((Math.ceil(now / DAY_MS) * DAY_MS - now) / HOUR_MS + 12);

@@ -3,16 +3,14 @@
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
-import { ago, areTaken, cashier, cloud, manager, stock } from '#tests/adum.ts';
-import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
+import { ago, areTaken, cashier, cloud, manager, signInKeeper, stock } from '#tests/adum.ts';
+import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
 import { ledgerRow, movement, operation, RICE } from '../../testing/operations.ts';
 
 let owner: TestTill;
 let keeper: TestTill;
 beforeEach(async () => {
-  owner = await cloud.signIn('abena');
-  await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-  keeper = await cloud.signIn('esi');
+  [owner, keeper] = [await cloud.signIn('abena'), await signInKeeper()];
 });
 
 const received = (quantity: number, more = {}) =>
