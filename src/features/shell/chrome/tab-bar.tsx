@@ -38,6 +38,15 @@ const CUSTOMERS: Tab = { path: '/customers', icon: 'people-outline' };
 
 const TILL_TABS = [HOME, ORDERS, REGISTER, SALES, CUSTOMERS];
 
+/** For those who keep the stock and don't sell. */
+const STOCK_TABS: Tab[] = [
+  HOME,
+  { path: '/inventory', icon: 'nav-inventory' },
+  { path: '/bayloft/receive', label: 'Receive', icon: 'archive-outline', prominent: true },
+  { path: '/bayloft/count', label: 'Count', icon: 'clipboard-outline' },
+  { path: '/bayloft/transfer', label: 'Transfer', icon: 'swap-horizontal-outline' },
+];
+
 const FIELD_TABS: Tab[] = [
   { ...HOME, leadsToStop: true },
   SALES,
@@ -108,7 +117,8 @@ export function CustomTabBar({ withoutTill, docked }: TabBarProps) {
   const swipe = useSwipeRight(useDrawer().openDrawer);
   const { can, loading, unresolved } = usePermission();
   const rightsKnown = !loading && !unresolved;
-  const tabs = (inField ? FIELD_TABS : TILL_TABS).filter(
+  const tabsOfJob = rightsKnown && !mayOpen('/store', can) ? STOCK_TABS : TILL_TABS;
+  const tabs = (inField ? FIELD_TABS : tabsOfJob).filter(
     ({ path }) => !(withoutTill && bareTeamMemberMustLeavePath(path)) && (!rightsKnown || mayOpen(path, can)),
   );
   useScreensAtHand(tabs.map(({ path }) => path));
