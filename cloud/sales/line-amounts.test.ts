@@ -2,7 +2,20 @@
 
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, inDrawer, manager, outcomes, owed, pass, rep, stock, visit } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  inDrawer,
+  manager,
+  outcomes,
+  owed,
+  pass,
+  rep,
+  stock,
+  visit,
+} from '#tests/adum.ts';
 import { demoProductId } from '#tests/cloud.ts';
 import {
   AKUA,
@@ -111,4 +124,18 @@ test('a refund is not worth more for having been cut into two thousand lines', a
   );
   expect(taken).toEqual([true, true, true, true]);
   expect(inDrawer('order')).toBeGreaterThan(-17 * 2000 - 10);
+});
+
+test.each<[string, JsonRecord, packs: string]>([
+  ['by their own name', {}, '10 bags'],
+  ['by a name and unit of dearer ones', { product_name: 'Perfumed rice 5 kg', selected_uom_name: 'Bale' }, '10 bags'],
+  ['by a pack that holds half a bag', { selected_uom_name: 'Bale', base_quantity: 5 }, '10 × 0.5'],
+])('bags of an order that a till calls %s are fetched for what was paid', async (_, said, packs) => {
+  const { name } = await cloud.row('products', RICE);
+  const items = [{ ...BAGS, product_name: name, subtotal_cents: 32_000, ...said }];
+  await cashier.push(withLines(sale('order', 10, LATER), items));
+  const batches = `/stores/${manager.storeId}/fulfillment-batches`;
+  const { batch } = await manager.succeed('POST', batches, { sale_ids: ['order'], assigned_to: manager.userId });
+  const { pick_lines } = await manager.succeed('GET', `${batches}/${batch.id}`);
+  expect(pick_lines).toMatchObject([{ product_name: name, packs }]);
 });

@@ -1,4 +1,5 @@
 import { nonNegativeCents } from '#lib/money.ts';
+import { quantityText } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -52,6 +53,23 @@ function inOneUnit(line: JsonRecord): JsonRecord {
   return { ...line, quantity, selected_quantity: quantity, conversion_factor };
 }
 
+/** Whoever packs goods or takes them back reads what they are, and not what a device calls them. */
+function byItsName({ db }: Cloud, line: JsonRecord): JsonRecord {
+  const product = db.get('products', firstText(line.product_id));
+  if (!product) return line;
+  const holds = firstNumber(line.conversion_factor) ?? 1;
+  const packs = db.where('product_uom_stacks', { product_id: product.id, uom_id: firstText(line.selected_uom_id) });
+  const isKnown = packs.some(({ conversion_factor }) => Math.abs(conversion_factor - holds) <= holds * NEARLY);
+  const unit = db.get('global_units', isKnown ? packs[0]?.uom_id : product.base_uom_id);
+  const isPlain = isKnown || holds === 1;
+  return {
+    ...line,
+    product_name: product.name,
+    selected_uom_name: isPlain ? unit?.name : `× ${quantityText(holds)}`,
+    selected_uom_abbreviation: isPlain ? unit?.abbreviation : null,
+  };
+}
+
 /** Makes the stored lines those that were sent; none sent leaves them alone. */
 export function saveLines(
   cloud: Cloud,
@@ -79,7 +97,7 @@ export function saveLines(
     const line = { ...sent, ...unitQuantities(sent) };
     const fields = {
       created_at: transaction.created_at,
-      ...(isSale ? inOneUnit(line) : line),
+      ...byItsName(cloud, isSale ? inOneUnit(line) : line),
       id,
       metadata,
       deleted_at: null,
