@@ -52,7 +52,9 @@ export function makeRow(table: TableName, values: readonly Stored[], from = 0): 
 
 function textFor(texts: Map<string, string>, columns: string[], make: () => string): string {
   const name = String(columns);
-  const text = texts.get(name) ?? make();
+  const known = texts.get(name);
+  if (known) return known;
+  const text = make();
   texts.set(name, text);
   return text;
 }
@@ -118,7 +120,9 @@ export class Database {
   }
 
   #prepared(sql: string): StatementSync {
-    const statement = this.#statements.get(sql) ?? this.#sqlite.prepare(sql);
+    const known = this.#statements.get(sql);
+    if (known) return known;
+    const statement = this.#sqlite.prepare(sql);
     this.#statements.set(sql, statement);
     return statement;
   }
@@ -315,9 +319,11 @@ export class Database {
   }
 
   #knownOf(table: TableName): KnownRows {
-    const known = this.#known.get(table) ?? new KnownRows();
-    this.#known.set(table, known);
-    return known;
+    const known = this.#known.get(table);
+    if (known) return known;
+    const fresh = new KnownRows();
+    this.#known.set(table, fresh);
+    return fresh;
   }
 
   /** Makes the row, or brings the one that was found `before` to its new state. */
@@ -327,14 +333,14 @@ export class Database {
     const key = valuesOf(row, primaryKey);
     const isUnwritten = before !== undefined && before === this.#unwritten.get(table);
     if (!isUnwritten) this.#writeNewest([table]);
-    const changed = before && names.filter((name) => row[name] !== before[name]);
-    if (!changed || isUnwritten) {
+    if (!before || isUnwritten) {
       this.#finishReading();
       this.#unwritten.set(table, row);
-    } else if (changed.length > 0) {
+    } else {
+      const changed = names.filter((name) => row[name] !== before[name]);
       const assignments = () => changed.map((name) => `${name} = ?`);
       const sql = () => `UPDATE ${table} AS t SET ${assignments()} WHERE ${matchSql(primaryKey)}`;
-      this.#write(textFor(update, changed, sql), [...valuesOf(row, changed), ...key]);
+      if (changed.length > 0) this.#write(textFor(update, changed, sql), [...valuesOf(row, changed), ...key]);
     }
     this.#noteWrite(table);
     if (this.#depth > 0) this.#knownOf(table).note(key, row, before);

@@ -26,7 +26,7 @@ const placeOf = (key: readonly Stored[]): string => (key.length === 1 ? String(k
 
 /** As SQLite compares: the number 5 is the text "5" in a column of texts. */
 const listPlaceOf = (values: readonly Stored[]): string =>
-  JSON.stringify(values.map((value) => (value === null ? null : String(value))));
+  JSON.stringify(values.map((value) => (typeof value === 'number' ? String(value) : value)));
 
 /** What a transaction has read or written of one table. Every write has to be noted here. */
 export class KnownRows {

@@ -90,27 +90,43 @@ function storedValue(table: TableName, patch: object, name: string): Stored | un
   return stored === null && !spec.nullable ? undefined : stored;
 }
 
-/** The known columns of a patch as they are stored. */
-export function storedValues(table: TableName, patch: object): StoredRow {
-  const values: StoredRow = {};
+/** Sets what the patch says of the known columns, as it is stored. */
+function setStored(row: StoredRow, table: TableName, patch: object): StoredRow {
   for (const name of Object.keys(patch)) {
     const stored = storedValue(table, patch, name);
-    if (stored !== undefined) values[name] = stored;
+    if (stored !== undefined) row[name] = stored;
   }
-  return values;
+  return row;
 }
 
-/** A new row, which has the default wherever `given` says nothing. */
-function newRow(table: TableName, given: (name: string) => Stored | undefined, now: string): StoredRow {
-  const row = specsOf(table).map(({ name, spec }) => {
-    const isStamp = spec.default === NOW || name === 'created_at' || name === 'updated_at';
-    const fallback = isStamp ? now : (spec.default as Stored | undefined);
-    const said = given(name);
-    const value = said === undefined ? fallback : said;
-    if (value === undefined && !spec.nullable) throw invalid(name, `The ${name.replaceAll('_', ' ')} is missing.`);
-    return value ?? null;
-  });
-  return makeRow(table, row);
+/** The known columns of a patch as they are stored. */
+export const storedValues = (table: TableName, patch: object): StoredRow => setStored({}, table, patch);
+
+const isStamp = ({ name, spec }: { name: string; spec: ColumnSpec }): boolean =>
+  spec.default === NOW || name === 'created_at' || name === 'updated_at';
+
+/** What a row holds of which nothing is said, but for the time in `stamps`. Something has to be said of what it `needs`. */
+const unsaid = oncePerTable((table) => {
+  const specs = specsOf(table);
+  const fallbacks = specs.map((each) => (isStamp(each) ? null : ((each.spec.default as Stored | undefined) ?? null)));
+  return {
+    row: makeRow(table, fallbacks),
+    stamps: specs.filter(isStamp).map(({ name }) => name),
+    needs: specs.flatMap((each, at) =>
+      each.spec.nullable || isStamp(each) || fallbacks[at] !== null ? [] : each.name,
+    ),
+  };
+});
+
+function blankRow(table: TableName, now: string): StoredRow {
+  const row = { ...unsaid(table).row };
+  for (const name of unsaid(table).stamps) row[name] = now;
+  return row;
+}
+
+function assertWhole(table: TableName, row: StoredRow): void {
+  const missing = unsaid(table).needs.find((name) => row[name] === null);
+  if (missing) throw invalid(missing, `The ${missing.replaceAll('_', ' ')} is missing.`);
 }
 
 /** Makes the row, or changes the columns that the patch names. */
@@ -118,13 +134,11 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
   const key = tableOf(table).primaryKey.map((name) => storedValue(table, patch, name) ?? null);
   const before = cloud.db.byKey(table, key) as StoredRow | undefined;
   const now = cloud.nowIso();
-  let row: StoredRow;
+  const row = setStored(before ? { ...before } : blankRow(table, now), table, patch);
   if (before) {
-    const values = storedValues(table, patch);
-    if (!options.isBackdated) delete values.created_at;
-    if (!options.touch && Object.keys(values).every((name) => values[name] === before[name])) return before as Row<T>;
-    row = { ...before, ...values };
-  } else row = newRow(table, (name) => storedValue(table, patch, name), now);
+    if ('created_at' in row && !options.isBackdated) row.created_at = before.created_at ?? null;
+    if (!options.touch && Object.keys(patch).every((name) => row[name] === before[name])) return before as Row<T>;
+  } else assertWhole(table, row);
 
   assertSellable(table, row, before);
   if ('updated_at' in row) row.updated_at = now;
@@ -161,10 +175,7 @@ export function moveAside<T extends TableName>(cloud: Cloud, table: T, row: Row<
 
 /** For bulk loads: no device hears of it, so the caller must expire the cursors. */
 export function insertUnlogged<T extends TableName>(cloud: Cloud, table: T, row: Filter<T>, at: string): void {
-  cloud.db.put(
-    table,
-    newRow(table, (name) => (row as StoredRow)[name], at),
-  );
+  cloud.db.put(table, { ...blankRow(table, at), ...(row as StoredRow) });
 }
 
 /** Deletes the live rows that match: by their mark where they have one, else for good. */
