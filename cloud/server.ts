@@ -10,6 +10,7 @@ import { Cloud } from './core/cloud.ts';
 import { type Seed, seedCloud } from './demo/seed.ts';
 import { startStamping } from './fiscal/stamping.ts';
 import { followMediaUrl } from './media/files.ts';
+import { noteEarlierMoney } from './messages/earlier-figures.ts';
 import { attachSockets } from './realtime/sockets.ts';
 import { ROUTES } from './routes.ts';
 import { tellOfLostMoney } from './sales/lost-money.ts';
@@ -82,7 +83,10 @@ function openCloud(options: CloudOptions, port: number): Cloud {
     followMediaUrl(cloud);
     forgetOldChanges(cloud);
   });
-  cloud.db.whenMoneyChanged = () => tellOfLostMoney(cloud);
+  cloud.db.whenMoneyChanged = () => {
+    tellOfLostMoney(cloud);
+    noteEarlierMoney(cloud);
+  };
   return cloud;
 }
 

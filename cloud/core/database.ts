@@ -76,7 +76,7 @@ export class Database {
   readonly #file: string;
   #afterCommit: (() => void)[] = [];
 
-  /** By sale, what the money book held before the running transaction, where that has worked it out anew. */
+  /** By sale, what the money book held before the running transaction has worked it out anew. */
   readonly earlierMoney = new Map<string, BookedMovement[]>();
   /** Called once that is done, within the transaction. Without it, nothing is kept. */
   whenMoneyChanged: (() => void) | null = null;
@@ -216,17 +216,17 @@ export class Database {
     this.#write(sql, params);
   }
 
-  dropMovements(sql: string, saleIds: string): void {
+  dropMovements(sql: string, bound: string, saleIds: readonly string[]): void {
     if (!this.whenMoneyChanged) {
-      this.run(sql, saleIds);
+      this.run(sql, bound);
       return;
     }
     this.#noteStatement(sql);
     this.#finishReading();
-    const gone = this.#prepared(`${sql} RETURNING *`).all(saleIds) as unknown as BookedMovement[];
+    const gone = this.#prepared(`${sql} RETURNING *`).all(bound) as unknown as BookedMovement[];
+    const rowsOf = Map.groupBy(gone, ({ sale_id }) => sale_id);
     // What is worked out in parts may be so twice.
-    for (const [saleId, rows] of Map.groupBy(gone, ({ sale_id }) => sale_id))
-      if (!this.earlierMoney.has(saleId)) this.earlierMoney.set(saleId, rows);
+    for (const id of saleIds) if (!this.earlierMoney.has(id)) this.earlierMoney.set(id, rowsOf.get(id) ?? []);
   }
 
   #noteStatement(sql: string): void {

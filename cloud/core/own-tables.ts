@@ -103,6 +103,7 @@ export const gathered_news = table({
   user_id: text, // who did it
   about: text, // the device or the person that it concerns
   at: time,
+  amount: real.orNull, // by how much a figure has changed
   due_at: time,
 }).with(index('idx_gathered_news', 'due_at'));
 

@@ -20,11 +20,15 @@ function noonAt(cloud: Cloud, storeId: string): string {
  * What happens every day in an honest shop waits until noon: of many messages a day people soon read none. `waitMs` is for
  * what may yet be explained. What is told again waits no longer for that.
  */
-export function gather(cloud: Cloud, news: Omit<News, 'id' | 'due_at'>, waitMs?: number): void {
+export function gather(
+  cloud: Cloud,
+  news: Omit<News, 'id' | 'due_at' | 'amount'> & { amount?: number },
+  waitMs?: number,
+): void {
   const id = `${news.kind}:${news.record_id}`;
   const dueAt = () => (waitMs === undefined ? noonAt(cloud, news.store_id) : toIso(cloud.now() + waitMs));
   const due_at = cloud.db.get('gathered_news', id)?.due_at ?? dueAt();
-  save(cloud, 'gathered_news', { ...news, id, due_at });
+  save(cloud, 'gathered_news', { amount: null, ...news, id, due_at });
 }
 
 /** Call when a record goes on under another id. Some news name it with its table. */

@@ -4,10 +4,24 @@ import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cashier, cloud, manager, pass, readBy, signInKeeper, stock } from '#tests/adum.ts';
+import { ago, cashier, cloud, drawer, manager, messages, pass, readBy, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoProductId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
-import { AKUA, ledgerRow, movement, ofSale, operation, returnOf, sale, saleOnAccount } from '../testing/operations.ts';
+import { floorId, isolationId } from '../stock/locations.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  ledgerRow,
+  movement,
+  ofSale,
+  operation,
+  RICE,
+  returnOf,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
+
+const made = (row: PushedOperation, at: string) => ({ ...row, client_timestamp: at, queued_at: at });
 
 describe('payments that name a return', () => {
   test.each([
@@ -56,10 +70,9 @@ describe('store credit', () => {
     await manager.push(ledgerRow('payment', -16_000));
     const at = ago(0);
     if (hours > 0) await pass(hours);
-    const made = (row: PushedOperation) => ({ ...row, client_timestamp: at, queued_at: at });
     const spent = ledgerRow('debit', 16_000, { transaction_id: 'sold', cause: 'credit_spent', created_at: at });
     const sold = sale('sold', 5, { ...AKUA, created_at: at, metadata: { creditApplied: 16_000 } });
-    await cashier.push(made(sold), made(spent));
+    await cashier.push(made(sold, at), made(spent, at));
     await pass(24);
     await cashier.push(operation('customers', { name: 'Somebody else' }));
     expect(await readBy(manager, 'earlier_cash')).toEqual(told);
@@ -151,5 +164,131 @@ describe('counts, and goods that go on under another id', () => {
     await cashier.push();
     const told: JsonRecord[] = await cloud.rows('messages');
     expect([await stock(), told.length > 0]).toEqual([before - 11, true]);
+  });
+});
+
+describe('a payment behind its order', () => {
+  test.each([
+    // Its order waits for the noon at which its payment arrives.
+    ['behind the noon by which its order was to be told', 21.5, 3],
+    ['with its order', 25, 0],
+  ])('cash that a till took for an order days ago is told of, also if that comes %s', async (_, hours, between) => {
+    await pass(2);
+    const [placedAt, paidAt] = [ago(0), ago(-0.1)];
+    // Longer ago than the days that the day close still shows.
+    await pass(120 + hours);
+    await cashier.push(made(sale('order', 5, { ...AT_DOOR, created_at: placedAt }), placedAt));
+    if (between > 0) await pass(between);
+    await cashier.push(made(sale('order', 5, { payment_status: 'completed' }), paidAt));
+    expect(drawer('order')).toEqual([[placedAt.slice(0, 10), 16_000]]);
+    for (const _ of [1, 2]) {
+      await pass(24);
+      await manager.push(operation('customers', { name: 'Somebody' }));
+    }
+    expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringContaining('₵160.00 more')]);
+  });
+});
+
+describe('an order of two days', () => {
+  test.each([
+    ['on one day', 0],
+    ['on two days', 24],
+  ])('what an order brought %s is told for each of them', async (_, hours) => {
+    await manager.push(ledgerRow('payment', -16_000));
+    await pass(2);
+    const placedAt = ago(0);
+    await pass(hours);
+    const paidAt = ago(-0.1);
+    await pass(120);
+    const paid = { ...AT_DOOR, ...AKUA, created_at: placedAt, payment_status: 'completed' };
+    const spent = { transaction_id: 'order', cause: 'credit_spent', created_at: placedAt };
+    await cashier.push(
+      made(sale('order', 5, { ...paid, metadata: { ...AT_DOOR.metadata, creditApplied: 15_900 } }), paidAt),
+      made(ledgerRow('debit', 15_900, spent), placedAt),
+    );
+    for (const _ of [1, 2]) {
+      await pass(24);
+      await manager.push(operation('customers', { name: 'Somebody' }));
+    }
+    const [told = ''] = await readBy(manager, 'earlier_cash');
+    expect(told).toContain('₵1.00 more');
+    expect(told).toContain('₵159.00 more of store credit spent');
+  });
+});
+
+describe('goods that were isolated', () => {
+  const DAYS = 24;
+
+  test.each<[string, JsonRecord | null, stolen: number, isRead: boolean]>([
+    ['are isolated, and released again', null, 0, false],
+    ['are lost', { reason: 'Damaged' }, 50, true],
+    ['are said to have been isolated just before others', { reason: 'Floor removal (damage)' }, 50, true],
+  ])('of last month, as a silent phone says, a manager reads where goods %s (%#)', async (_, lost, stolen, isRead) => {
+    await signInKeeper();
+    const phones = [await cloud.signIn('esi'), await cloud.signIn('esi')];
+    const before = await stock();
+    await pass(19 * DAYS + 1);
+    const [justBefore, then] = [ago(1), ago(0.9)];
+    await pass(14 * DAYS);
+    const read = (await messages()).length;
+    const isolation = isolationId(manager.storeId);
+    const leave = (more: JsonRecord) =>
+      movement(-50, { adjustment_type: 'damage', location_id: floorId(manager.storeId), timestamp: then, ...more });
+    const come = { adjustment_type: 'correction', location_id: isolation, reason: 'Isolated from floor (damage)' };
+    const [first, second] = phones.map(
+      ({ deviceId }) =>
+        () =>
+          cloud.signIn('esi', 'adum', deviceId),
+    );
+    await (await first?.())?.push(
+      leave({ reason: 'Floor removal (damage)' }),
+      movement(50, { ...come, timestamp: then }),
+    );
+    await pass(2 * DAYS);
+    await manager.push();
+    if (lost) await (await second?.())?.push(leave({ ...lost, timestamp: justBefore }));
+    const form = { product_id: RICE, quantity_base: 50 };
+    const keeper = await cloud.signIn('esi');
+    await keeper.succeed('POST', `/stores/${manager.storeId}/isolation/release`, form);
+    await pass(2 * DAYS);
+    await manager.push();
+    const held = (await stock()) + (await stock(isolation));
+    expect([before - held, (await messages()).length > read]).toEqual([stolen, isRead]);
+  });
+});
+
+describe('goods that a count has not seen', () => {
+  const DAYS = 24;
+
+  test.each([
+    ['nobody has counted them there', null, 0, false],
+    ['a count has seen them there', 50, 0, false],
+    ['a count has not seen them there', 0, 50, true],
+  ])('goods that a silent phone has isolated last month: %s', async (_, counted_quantity, stolen, isRead) => {
+    await signInKeeper();
+    const { deviceId } = await cloud.signIn('esi');
+    const before = await stock();
+    const location_id = isolationId(manager.storeId);
+    await pass(19 * DAYS + 1);
+    const timestamp = ago(1);
+    await pass(1 * DAYS);
+    const metadata = { counted_quantity, counted_at: ago(0) };
+    const count = { location_id, adjustment_type: 'recount', reason: 'Physical count', metadata };
+    if (counted_quantity !== null) await manager.push(movement(0, count));
+    await pass(14 * DAYS);
+    const read = (await messages()).length;
+
+    const phone = await cloud.signIn('esi', 'adum', deviceId);
+    const leave = {
+      adjustment_type: 'damage',
+      reason: 'Floor removal (damage)',
+      location_id: floorId(manager.storeId),
+    };
+    const come = { adjustment_type: 'correction', reason: 'Isolated from floor (damage)', location_id };
+    await phone.push(movement(-50, { ...leave, timestamp }), movement(50, { ...come, timestamp }));
+    await pass(2 * DAYS);
+    await manager.push();
+    const held = (await stock()) + (await stock(location_id));
+    expect([before - held, (await messages()).length > read]).toEqual([stolen, isRead]);
   });
 });

@@ -63,6 +63,7 @@ function lostCents(cloud: Cloud, saleId: string, before: readonly BookedMovement
 /** The sales of which the running request has made money disappear. */
 export function lostMoney(cloud: Cloud): { saleId: string; cents: number }[] {
   return [...cloud.db.earlierMoney]
+    .filter(([, before]) => before.length > 0)
     .map(([saleId, before]) => ({ saleId, cents: lostCents(cloud, saleId, before) }))
     .filter(({ saleId, cents }) => {
       const sale = cloud.db.get('transactions', saleId);
@@ -72,9 +73,11 @@ export function lostMoney(cloud: Cloud): { saleId: string; cents: number }[] {
 }
 
 /** Who has changed the sale, or what hangs on it. */
-const changedBy = (cloud: Cloud, saleId: string): string | null =>
+export const changedBy = (cloud: Cloud, saleId: string): string | null =>
   cloud.changes.find(({ row }) => [row.id, row.transaction_id, row.sale_id, row.payment_ref].includes(saleId))?.by ??
-  cloud.userId;
+  cloud.userId ??
+  cloud.db.get('transactions', saleId)?.cashier_id ??
+  null;
 
 /** `by`: whose change it was. */
 export function tellOfLost(cloud: Cloud, saleId: string, cents: number, by: string | null): void {
@@ -97,7 +100,6 @@ export function tellOfLost(cloud: Cloud, saleId: string, cents: number, by: stri
 
 export function tellOfLostMoney(cloud: Cloud): void {
   for (const { saleId, cents } of lostMoney(cloud)) {
-    const by = changedBy(cloud, saleId) ?? cloud.db.get('transactions', saleId)?.cashier_id ?? null;
-    tellOfLost(cloud, saleId, cents, by);
+    tellOfLost(cloud, saleId, cents, changedBy(cloud, saleId));
   }
 }

@@ -20,6 +20,7 @@ import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { heldBy } from '../members/past-rights.ts';
 import { hasSignedInOn } from '../members/sign-ins.ts';
+import { noteEarlierPrices } from '../messages/earlier-figures.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
@@ -255,6 +256,7 @@ export function noteLowPrices(
       if (noted && noted.charged_cents >= charged_cents) continue;
       const [is_old, is_of_its_day] = [noted?.is_old ?? wasCharged, isOfItsDay].map(Number);
       save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents, is_old, is_of_its_day });
+      noteEarlierPrices(cloud, sale);
       continue;
     }
     // Else the report would name it, and say that nothing was given away.

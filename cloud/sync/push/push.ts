@@ -10,7 +10,7 @@ import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
-import { tellOfEarlierCash } from '../../messages/earlier-work.ts';
+import { tellOfEarlierLosses, tellOfEarlierMoney, tellOfEarlierPrices } from '../../messages/earlier-figures.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
@@ -69,7 +69,9 @@ function tellWhatIsDue(cloud: Cloud): void {
   noteSoldAtBriefPrices(cloud);
   tellOfShortPrices(cloud);
   tellGathered(cloud, {
-    earlier_cash: tellOfEarlierCash,
+    earlier_cash: tellOfEarlierMoney,
+    earlier_prices: tellOfEarlierPrices,
+    earlier_losses: tellOfEarlierLosses,
     agreed_prices: tellApprover,
     given_credit: tellOfGivenCredit,
     delivered_in_vain: tellOfPackedAsItWas,

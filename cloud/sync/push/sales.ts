@@ -1,5 +1,4 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { feesTaken } from '#lib/trade/money/delivery-fees.ts';
 import { IN_CASH, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -18,7 +17,7 @@ import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
-import { noteEarlierCash, tellOfEarlierOrder } from '../../messages/earlier-work.ts';
+import { tellOfEarlierOrder } from '../../messages/earlier-work.ts';
 import { tellOfTakenOrder } from '../../messages/taken-orders.ts';
 import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
@@ -360,22 +359,11 @@ function withDateHere(authored: AuthoredOperation): JsonRecord {
   return { ...withTimesHere(authored, payload, DELIVERED_AT), metadata: here(metadata), source: here(source) };
 }
 
-function noteEarlierFee(
-  { cloud, actor }: AuthoredOperation,
-  before: Row<'transactions'> | undefined,
-  id: string,
-): void {
-  const taken = feesTaken(cloud.db.get('transactions', id)?.metadata);
-  if (taken.length > feesTaken(before?.metadata).length)
-    noteEarlierCash(cloud, actor, `orders:${id}`, taken.at(-1)?.at ?? null);
-}
-
 function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
   const isNews = updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored));
   tellOfTakenOrder(authored.cloud, authored.actor, sale);
   tellOfOverride(authored, before, sale.id);
-  noteEarlierFee(authored, before, sale.id);
   return isNews;
 }
 

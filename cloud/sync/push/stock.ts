@@ -7,6 +7,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
+import { withLossesTold } from '../../messages/earlier-figures.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
@@ -298,7 +299,7 @@ export const inventory: EntityHandler = {
     const count = readStockCount(payload.metadata);
     const known = knownOf(authored);
     const before = stockAt(cloud, location, product_id);
-    const movement = moveStock(cloud, location, {
+    const change = {
       ...pick(payload, ['reason']),
       ...causeOf(authored),
       id: movementIdOf(authored),
@@ -307,7 +308,11 @@ export const inventory: EntityHandler = {
       quantity_change: changeOf(authored),
       counted: count?.quantity,
       created_at: movedAt(authored, count?.at ?? payload.timestamp, known),
-    });
+    };
+    const move = () => moveStock(cloud, location, change);
+    // Tills that had no network bring many sales, and none of them is a loss.
+    const isSold = isOfSale(authored) === true && change.quantity_change < 0;
+    const movement = isSold ? move() : withLossesTold(cloud, actor.store, change, move);
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
     if (!known && isOfSale(authored) === false)
       tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);

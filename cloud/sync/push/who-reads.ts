@@ -13,7 +13,7 @@ import type { Row } from '../../core/tables.ts';
 import { visitText } from '../../field/visits.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
-import { noteEarlierCash, tellOfEarlierWork } from '../../messages/earlier-work.ts';
+import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
@@ -138,10 +138,8 @@ export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
 
 /** Call with a sale, a return or a payment. `time` is when it counts: today's drawer is not expected to hold its cash. */
 export function tellOfEarlierDay(authored: AuthoredOperation, time: string | null): void {
-  const { cloud, actor, entityType } = authored;
-  if (tellOfEarlierWork(cloud, actor, time, () => tradeOf(authored))) return;
-  const id = firstText(sentRowOf(authored).id) ?? rowIdOf(authored);
-  noteEarlierCash(cloud, actor, `${entityType}:${id}`, time);
+  const { cloud, actor } = authored;
+  tellOfEarlierWork(cloud, actor, time, () => tradeOf(authored));
 }
 
 /**

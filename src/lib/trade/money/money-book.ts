@@ -14,7 +14,7 @@ export interface Book {
   all<T>(sql: string, ...params: Value[]): T[];
   run(sql: string, ...params: Value[]): void;
   /** Runs the statement that deletes what was worked out before, where somebody compares the two. */
-  dropMovements?(sql: string, saleIds: string): void;
+  dropMovements?(sql: string, bound: string, saleIds: readonly string[]): void;
 }
 
 /**
@@ -218,8 +218,9 @@ const PUT_OFF = `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT iif
   FROM money_to_book WHERE turn = 'now'`;
 
 function bookMovements(file: Book, causes: readonly string[], roots: readonly string[]): void {
-  const { dropMovements, ids } = on([...new Set([...causes, ...roots])]);
-  if (file.dropMovements) file.dropMovements(dropMovements, ids);
+  const saleIds = [...new Set([...causes, ...roots])];
+  const { dropMovements, ids } = on(saleIds);
+  if (file.dropMovements) file.dropMovements(dropMovements, ids, saleIds);
   else file.run(dropMovements, ids);
   for (const row of readMovements(file, roots)) file.run(INSERT, ...COLUMNS.map((column) => row[column]));
 }

@@ -1,0 +1,173 @@
+// What tills bring later changes figures that people have read: the money and the prices of a day, and the losses of a month.
+
+import { formatStoreDate } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
+import type { BookedMovement } from '#lib/trade/money/money-book.ts';
+import type { Movement as Moved } from '#lib/trade/money/movements.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import { findDevice } from '../devices/admission.ts';
+import { displayName } from '../members/members.ts';
+import { IS_LOSS } from '../reports/stock-reports.ts';
+import { changedBy } from '../sales/lost-money.ts';
+import type { Movement } from '../stock/movements.ts';
+import { countedUntilMs, isOnDayBefore, monthBegan } from './earlier-work.ts';
+import { gather, type News } from './gathered.ts';
+import { tellOf } from './send.ts';
+
+/** What somebody counts when the day is over, and how a message names it. */
+const COUNTED = {
+  cash: '',
+  fees: ' in delivery fees',
+  slip: " on the card terminal's slip",
+  credit: ' of store credit spent',
+};
+
+type Counted = keyof typeof COUNTED;
+
+function countedAs({ place, tender, kind }: Moved): Counted | null {
+  if (place === 'drawer' || place === 'rep') return 'cash';
+  if (place === 'fees') return 'fees';
+  if (place === 'provider' && tender === 'card' && kind === 'payment') return 'slip';
+  return tender === 'store_credit' && kind === 'sale' ? 'credit' : null;
+}
+
+type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at'> & { amount: number; by: string | null };
+
+/** A figure that goes back to what it was is no news. */
+function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
+  if (figure.amount === 0) return;
+  const known = cloud.db.get('gathered_news', `${figure.kind}:${figure.record_id}`);
+  const amount = figure.amount + (known?.amount ?? 0);
+  gather(cloud, { ...figure, amount, user_id: by ?? '', about: cloud.deviceKey ?? '' });
+}
+
+const MOVED = 'SELECT * FROM money_movements WHERE sale_id IN (SELECT value FROM json_each(?)) AND at < ?';
+
+/**
+ * Call once the money book is written up. Nobody can prove when a till without a network has taken money, so whatever the
+ * running request has changed of a day that is over is told, by whatever row it came.
+ */
+export function noteEarlierMoney(cloud: Cloud): void {
+  const { db } = cloud;
+  const until = countedUntilMs(cloud);
+  const figures = new Map<string, Figure>();
+  const add = (sign: 1 | -1, row: BookedMovement) => {
+    const place = countedAs(row);
+    const store = place && db.get('stores', row.store_id);
+    if (!store || !isOnDayBefore(until, store, row.at)) return;
+    const { sale_id, store_id, at } = row;
+    const record_id = `${formatStoreDate(at, store.timezone)}:${place}:${sale_id}`;
+    const amount = sign * row.cents + (figures.get(record_id)?.amount ?? 0);
+    figures.set(record_id, { kind: 'earlier_cash', record_id, store_id, at, amount, by: changedBy(cloud, sale_id) });
+  };
+  for (const row of db.all<BookedMovement>(MOVED, JSON.stringify([...db.earlierMoney.keys()]), toIso(until)))
+    add(1, row);
+  for (const row of [...db.earlierMoney.values()].flat()) add(-1, row);
+  for (const figure of figures.values()) noteFigure(cloud, figure);
+}
+
+/** Call with a sale of which a line was too cheap: nobody looks for it in the report of a day that is over. */
+export function noteEarlierPrices(cloud: Cloud, sale: Row<'transactions'>): void {
+  const { id: record_id, store_id, created_at: at, cashier_id } = sale;
+  const store = cloud.db.get('stores', store_id);
+  if (!store || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
+  const user_id = cashier_id ?? '';
+  gather(cloud, { kind: 'earlier_prices', record_id, store_id, at, user_id, about: cloud.deviceKey ?? '' });
+}
+
+/** What the report of losses names of a product since the day before `since`. */
+const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost FROM inventory_adjustments m
+  WHERE m.product_id = ? AND m.created_at >= ? AND m.created_at < ? AND ${IS_LOSS}
+  GROUP BY ${ONE_CHANGE_SQL} HAVING lost > 0)`;
+
+/** Runs a change of the stock. Any row can make another one a loss, or a count miss what it had found. */
+export function withLossesTold(
+  cloud: Cloud,
+  store: Row<'stores'>,
+  { product_id, created_at }: Pick<Movement, 'product_id'> & { created_at?: string | null },
+  move: () => Movement,
+): Movement {
+  const until = monthBegan(cloud, store);
+  if (!created_at || created_at >= until) return move();
+  const since = toIso((parseTimeMs(created_at) ?? 0) - DAY_MS);
+  const lost = () => cloud.db.number(LOST, product_id, since, until);
+  const before = lost();
+  const moved = move();
+  const { id: record_id, created_at: at } = moved;
+  noteFigure(cloud, {
+    kind: 'earlier_losses',
+    record_id,
+    store_id: store.id,
+    at,
+    amount: lost() - before,
+    by: cloud.userId,
+  });
+  return moved;
+}
+
+function tell(cloud: Cloud, news: News[], linesOf: (ofDay: News[], currency: string) => string[]): void {
+  const [first] = news;
+  const store = cloud.db.get('stores', first?.store_id);
+  if (!first || !store) return;
+  const till = findDevice(cloud, store.id, first.about)?.device_name;
+  const from = [displayName(cloud, first.user_id), till].filter(Boolean).join(', ');
+  const days = Map.groupBy(news, ({ at }) => formatStoreDate(at, store.timezone));
+  const lines = [...days].flatMap(([day, sent]) =>
+    linesOf(sent, store.currency_code).map((line) => `${day}: ${line} (${from})`),
+  );
+  if (lines.length === 0) return;
+  const deed = {
+    store_id: store.id,
+    by: first.user_id,
+    type: 'earlier_cash',
+    subject: 'Sales of earlier days that came only now',
+    body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day. Lost goods are in the report of their month, which you may have read.',
+    line: lines.join('\n'),
+    isOfMany: true,
+  };
+  tellOf(cloud, deed);
+}
+
+/** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
+export const tellOfEarlierMoney = (cloud: Cloud, news: News[]): void =>
+  tell(cloud, news, (sent, currency) =>
+    [...Map.groupBy(sent, ({ record_id }) => record_id.split(':')[1] as Counted)].flatMap(([place, moved]) => {
+      // Less of one sale makes no other good.
+      const cents = sumBy(moved, ({ amount }) => Math.max(0, amount ?? 0));
+      return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED[place]}`] : [];
+    }),
+  );
+
+/** What a sale has brought less than the outlet charged: at an old price, or at one that it never had. */
+const LESS = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
+  FROM transaction_items line JOIN unapproved_prices low ON low.id = line.id
+  WHERE line.transaction_id = ? AND low.is_old = ?`;
+
+export const tellOfEarlierPrices = (cloud: Cloud, news: News[]): void =>
+  tell(cloud, news, (sent, currency) => {
+    const lessOf = ({ record_id }: News, is_old: 0 | 1) => Math.round(cloud.db.number(LESS, record_id, is_old));
+    const cheap = sent.flatMap((sale) => {
+      const cents = lessOf(sale, 0);
+      return cents > 0
+        ? [`sale #${orderNumber(sale.record_id, null)}, ${formatCurrency(cents, currency)} too cheap`]
+        : [];
+    });
+    const old = sumBy(sent, (sale) => lessOf(sale, 1));
+    return old > 0 ? [...cheap, `sold at old prices, which were ${formatCurrency(old, currency)} lower`] : cheap;
+  });
+
+export const tellOfEarlierLosses = (cloud: Cloud, news: News[]): void =>
+  tell(cloud, news, (sent, currency) => {
+    const productOf = ({ record_id }: News) => cloud.db.get('inventory_adjustments', record_id)?.product_id;
+    const lost = [...Map.groupBy(sent, productOf)].flatMap(([id, rows]) => {
+      const quantity = sumBy(rows, ({ amount }) => amount ?? 0);
+      return quantity > 0 ? [quantity * (cloud.db.get('products', id)?.cost_cents ?? 0)] : [];
+    });
+    const cents = Math.round(sumBy(lost, (cost) => cost));
+    return lost.length > 0 ? [`lost goods that had cost ${formatCurrency(cents, currency)}`] : [];
+  });
