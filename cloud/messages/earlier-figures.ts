@@ -7,14 +7,14 @@ import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
 import type { Movement as Moved } from '#lib/trade/money/movements.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { sumBy } from '#lib/values.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { findDevice } from '../devices/admission.ts';
 import { displayName } from '../members/members.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import { changedBy } from '../sales/lost-money.ts';
-import type { Movement } from '../stock/movements.ts';
+import type { Movement, NewMovement } from '../stock/movements.ts';
 import { countedUntilMs, isOnDayBefore, monthBegan } from './earlier-work.ts';
 import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
@@ -85,28 +85,28 @@ const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost
   WHERE m.product_id = ? AND m.created_at >= ? AND m.created_at < ? AND ${IS_LOSS}
   GROUP BY ${ONE_CHANGE_SQL} HAVING lost > 0)`;
 
-/** Runs a change of the stock. Any row can make another one a loss, or a count miss what it had found. */
+/**
+ * Runs a change of the stock. Any row can make another one a loss, or a count miss what it had found. Not the goods of a sale
+ * as they leave, of which tills that had no network bring many.
+ */
 export function withLossesTold(
   cloud: Cloud,
-  store: Row<'stores'>,
-  { product_id, created_at }: Pick<Movement, 'product_id'> & { created_at?: string | null },
+  storeId: string,
+  { product_id, quantity_change, created_at, reference_id }: NewMovement,
   move: () => Movement,
 ): Movement {
-  const until = monthBegan(cloud, store);
-  if (!created_at || created_at >= until) return move();
-  const since = toIso((parseTimeMs(created_at) ?? 0) - DAY_MS);
+  const isSold = quantity_change < 0 && cloud.db.get('transactions', firstText(reference_id));
+  const movedAt = isSold ? null : firstText(created_at);
+  const store = movedAt ? cloud.db.get('stores', storeId) : undefined;
+  const until = store && monthBegan(cloud, store);
+  if (!movedAt || !until || movedAt >= until) return move();
+  const since = toIso((parseTimeMs(movedAt) ?? 0) - DAY_MS);
   const lost = () => cloud.db.number(LOST, product_id, since, until);
   const before = lost();
   const moved = move();
   const { id: record_id, created_at: at } = moved;
-  noteFigure(cloud, {
-    kind: 'earlier_losses',
-    record_id,
-    store_id: store.id,
-    at,
-    amount: lost() - before,
-    by: cloud.userId,
-  });
+  const figure = { kind: 'earlier_losses', record_id, store_id: storeId, at, by: cloud.userId };
+  noteFigure(cloud, { ...figure, amount: lost() - before });
   return moved;
 }
 

@@ -590,3 +590,47 @@ describe('sales told of last, after a count', () => {
     },
   );
 });
+
+describe('goods that came back before their void', () => {
+  const DAYS = 24;
+
+  const restock = (quantity: number, more: JsonRecord = {}) =>
+    movement(quantity, {
+      adjustment_id: voidRestockId('order', RICE),
+      reference_type: 'void',
+      reference_id: 'order',
+      ...more,
+    });
+
+  test.each([
+    ['nothing', false],
+    ['a crumb that a cashier says has come back with a void', true],
+  ])('all goods of a changed order are in stock again after its void, with %s before it', async (_, plants) => {
+    const held = await stock();
+    await cashier.push(sale('order', 60, { ...LATER, ...AKUA }));
+    const items = [{ id: 'order-line', quantity: 59 }];
+    await manager.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+    const stockCapturedAt = ago(0);
+    const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt } });
+    await rep.push(ofSale('order', -59), packed, change('order', { fulfillment_status: 'delivered' }));
+
+    await pass(1);
+    await manager.push();
+
+    // She may neither void nor change stock.
+    if (plants) await cashier.push(restock(0.001));
+
+    await pass(1);
+    const metadata = { counted_quantity: held - 59, counted_at: ago(0) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+    // The losses of that month have been read. Then the customer brings all of it back.
+    await pass(35 * DAYS);
+    const cash = 59 * 3200;
+    const undone = { at: ago(0), refundedCents: 0, refundedBy: { cash } };
+    const voided = { payment_status: 'cancelled', outcome: 'voided', metadata: { stockCapturedAt, void: undone } };
+    expect(await areTaken(manager, sale('order', 59, { ...AKUA, ...voided }), restock(59))).toEqual([true, true]);
+    await pass(4 * DAYS);
+    await manager.push();
+    expect([await stock(), await messages()]).toEqual([held, []]);
+  });
+});

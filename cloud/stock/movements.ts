@@ -12,6 +12,7 @@ import { pick } from '../core/input.ts';
 import { conflict, found, Refusal } from '../core/refusal.ts';
 import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
+import { withLossesTold } from '../messages/earlier-figures.ts';
 import { renameNews } from '../messages/gathered.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
 import { tellOfVanChange } from './van-changes.ts';
@@ -244,7 +245,11 @@ export function freeMovedGoods(cloud: Cloud, reference_id: string): void {
  * A place holds what its newest count found, and what has moved there since. Whoever counted has seen all that is older,
  * however late it arrives.
  */
-export function moveStock(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
+export function moveStock(cloud: Cloud, location: Location, movement: NewMovement): Movement {
+  return withLossesTold(cloud, balanceStoreId(cloud, location), movement, () => move(cloud, location, movement));
+}
+
+function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
   const id = freeId(cloud, movement) ?? newSyncUuid();
   const known = movement.id ? cloud.db.get('inventory_adjustments', id) : undefined;
   if (known && isSame(cloud, known, movement)) {

@@ -12,7 +12,6 @@ import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, actorOf, businessActorOf, can, outletMadeFor, requireRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness } from '../members/entries.ts';
-import { withLossesTold } from '../messages/earlier-figures.ts';
 import { tellOfEarlierStock } from '../messages/earlier-work.ts';
 import { stockCalls } from './calls.ts';
 import {
@@ -159,7 +158,7 @@ export const stockRoutes = described(stockCalls, {
       const correctedAs = requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']);
       const reason = firstText(body.reason);
       const before = stockAt(cloud, location, product_id);
-      const change = {
+      const movement = moveStock(cloud, location, {
         counted: count?.quantity,
         created_at: timeHere(
           cloud,
@@ -174,8 +173,7 @@ export const stockRoutes = described(stockCalls, {
         adjusted_by: actor.userId,
         reference_type: reference_id && 'count',
         reference_id,
-      };
-      const movement = withLossesTold(cloud, actor.store, change, () => moveStock(cloud, location, change));
+      });
       tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
       return {
         adjustment: wire(cloud.db, 'inventory_adjustments', movement),

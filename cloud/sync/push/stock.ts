@@ -7,7 +7,6 @@ import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
-import { withLossesTold } from '../../messages/earlier-figures.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
@@ -16,6 +15,7 @@ import { isExplained } from '../../sales/moved-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
 import { backSince, evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
+import { isCalledOff } from '../../sales/sale-state.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
@@ -86,13 +86,19 @@ function namesSale(authored: AuthoredOperation): boolean {
   return referenceId !== null && (OF_SALE.includes(causedBy(authored)) || isHere());
 }
 
-const saleWordOf = (type: string | undefined): string => (type && OF_SALE.includes(type) ? type : 'sale');
+/** The goods of a sale that stands come back with no void, unless that is still on its way. */
+function saleWordOf(authored: AuthoredOperation): string {
+  const type = causedBy(authored);
+  const sale = authored.cloud.db.get('sales', firstText(authored.payload.reference_id));
+  if (type === 'void' && sale && !isCalledOff(sale) && !mayDo(authored, VOID)) return 'sale';
+  return OF_SALE.includes(type) ? type : 'sale';
+}
 
 const knownOf = (authored: AuthoredOperation): Movement | undefined =>
   knownMovement(authored.cloud, {
     id: movementIdOf(authored),
     product_id: productIdOf(authored),
-    reference_type: namesSale(authored) ? saleWordOf(causedBy(authored)) : undefined,
+    reference_type: namesSale(authored) ? saleWordOf(authored) : undefined,
     reference_id: authored.payload.reference_id,
     quantity_change: changeOf(authored),
     adjusted_by: authored.actor.userId,
@@ -142,7 +148,7 @@ function causeOf(authored: AuthoredOperation) {
   const reference_type = causedBy(authored) || undefined;
   const cause: JsonRecord = { ...pick(payload, ['reference_id']), reference_type, adjusted_by };
   const adjustment_type = statusWord(payload.adjustment_type) || 'manual';
-  if (isOfSale(authored) !== false) return { ...cause, reference_type: saleWordOf(reference_type), adjustment_type };
+  if (isOfSale(authored) !== false) return { ...cause, reference_type: saleWordOf(authored), adjustment_type };
   const isOwn = (word: unknown) => !OF_SALE.includes(String(word)) && !SHIPPED.test(String(word));
   return {
     ...(isOwn(cause.reference_type) && cause),
@@ -299,7 +305,7 @@ export const inventory: EntityHandler = {
     const count = readStockCount(payload.metadata);
     const known = knownOf(authored);
     const before = stockAt(cloud, location, product_id);
-    const change = {
+    const movement = moveStock(cloud, location, {
       ...pick(payload, ['reason']),
       ...causeOf(authored),
       id: movementIdOf(authored),
@@ -308,11 +314,7 @@ export const inventory: EntityHandler = {
       quantity_change: changeOf(authored),
       counted: count?.quantity,
       created_at: movedAt(authored, count?.at ?? payload.timestamp, known),
-    };
-    const move = () => moveStock(cloud, location, change);
-    // Tills that had no network bring many sales, and none of them is a loss.
-    const isSold = isOfSale(authored) === true && change.quantity_change < 0;
-    const movement = isSold ? move() : withLossesTold(cloud, actor.store, change, move);
+    });
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
     if (!known && isOfSale(authored) === false)
       tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
