@@ -14,6 +14,7 @@ import { noteEarlierMoney } from './messages/earlier-figures.ts';
 import { attachSockets } from './realtime/sockets.ts';
 import { ROUTES } from './routes.ts';
 import { tellOfLostMoney } from './sales/lost-money.ts';
+import { noteUnpaidGoods } from './sales/unpaid-goods.ts';
 import { nameNewRoles } from './stores/outlets.ts';
 import { forgetOldChanges } from './sync/feed.ts';
 import { ConnectionDropped, withMisbehaviour } from './testing/misbehaviour.ts';
@@ -86,6 +87,7 @@ function openCloud(options: CloudOptions, port: number): Cloud {
   cloud.db.whenMoneyChanged = () => {
     tellOfLostMoney(cloud);
     noteEarlierMoney(cloud);
+    noteUnpaidGoods(cloud);
   };
   return cloud;
 }

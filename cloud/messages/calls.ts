@@ -35,6 +35,7 @@ const message = record('Message', {
       'named_sales',
       'earlier_day',
       'earlier_cash',
+      'unpaid_goods',
       'agreed_prices',
       'short_prices',
       'visits_at_once',

@@ -20,7 +20,7 @@ import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
 import { mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
-import { chargeAwaited, chargeBeforePayment } from '../sales/account-debts.ts';
+import { chargeAwaited, chargeBeforePayment, mayHaveAccount } from '../sales/account-debts.ts';
 import { linesOf } from '../sales/returns.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
@@ -45,7 +45,7 @@ export const walletDigit = (cloud: Cloud, phone: string): string =>
   cloud.settings.wallet_outcomes ? phone.slice(-1) : '';
 
 export const storeCreditOf = (cloud: Cloud, customerId: string | null): number =>
-  readBalance(customerId && balanceOf(cloud, customerId)).storeCreditCents;
+  mayHaveAccount(cloud, customerId) ? readBalance(customerId && balanceOf(cloud, customerId)).storeCreditCents : 0;
 
 export const dueOn = (cloud: Cloud, sale: Sale): number => openOrder(cloud, sale).pickableCents;
 

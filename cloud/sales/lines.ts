@@ -33,7 +33,8 @@ function unitQuantities(sent: JsonRecord): JsonRecord {
   const quantity = firstNumber(sent.quantity) ?? 0;
   return {
     selected_quantity: firstNumber(sent.selected_quantity) ?? quantity,
-    base_quantity: firstNumber(sent.base_quantity) ?? quantity * (firstNumber(sent.conversion_factor) ?? 1),
+    // Whoever packs it takes goods for each of them, also where a till says that they hold none.
+    base_quantity: firstNumber(sent.base_quantity) || quantity * (firstNumber(sent.conversion_factor) || 1),
   };
 }
 

@@ -4,6 +4,7 @@ import { inDays } from '#lib/trade/field/dated-money-sql.ts';
 import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { ACCOUNTS_SQL, type AccountRow, PAID_COLUMNS, paidSalesOf } from '#lib/trade/money/paid-sales.ts';
 import { isUnexplained } from '../../cloud/sales/taken-for-orders.ts';
+import { unpaidGoods } from '../../cloud/sales/unpaid-goods.ts';
 import type { Figures, Row } from './room.ts';
 import { ROOMS, VIEWS } from './rooms.ts';
 import type { Shop } from './shop.ts';
@@ -101,6 +102,9 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
   for (const taken of cloud.db.where('taken_for_orders', {}))
     if (isUnexplained(cloud, taken))
       problems.push(`${taken.user_id} took goods for ${taken.sale_id}, and nothing explains it`);
+  const settled = cloud.db.column<string>('SELECT id FROM sale_tenders WHERE void_due_at IS NULL');
+  for (const { id, cents } of unpaidGoods(cloud, settled))
+    problems.push(`the sale ${id} has brought ${cents} less than its customer has`);
 
   for (const till of shop.tills) {
     await till.kill();

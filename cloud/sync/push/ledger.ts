@@ -137,6 +137,8 @@ function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: s
   if (status === 'cleared' && status !== clearing) {
     const { cleared_at } = asRecord(cheque_details);
     tellOfEarlierDay({ ...authored, payload: { ...known } }, firstText(cleared_at));
+    // It may have come ahead of its order.
+    chargeBeforePayment(authored.cloud, known.transaction_id);
   }
   moveSharesOf(authored.cloud, known.id, shareStatusOf(status));
   refreshSale(authored.cloud, known.transaction_id);

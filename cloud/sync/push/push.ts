@@ -18,6 +18,7 @@ import { noteSoldAtBriefPrices, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
+import { tellOfUnpaidGoods } from '../../sales/unpaid-goods.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
 import { assertKnowsPlace, noteSetBack, placeAt, sendRows } from '../feed.ts';
 import { readPlace } from '../pull.ts';
@@ -72,6 +73,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     earlier_cash: tellOfEarlierMoney,
     earlier_prices: tellOfEarlierPrices,
     earlier_losses: tellOfEarlierLosses,
+    unpaid_goods: tellOfUnpaidGoods,
     agreed_prices: tellApprover,
     given_credit: tellOfGivenCredit,
     delivered_in_vain: tellOfPackedAsItWas,

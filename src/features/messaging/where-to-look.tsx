@@ -26,6 +26,7 @@ const PAGES: Partial<Record<string, Path>> = {
   received_twice: '/bayloft/movements',
   short_prices: '/sales',
   taken_for_orders: '/bayloft/count',
+  unpaid_goods: '/sales',
   van_oversold: '/bayloft/count',
   van_stock: '/field-stock',
 };

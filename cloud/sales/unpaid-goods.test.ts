@@ -1,0 +1,153 @@
+// Whoever has goods of the shop has paid for them, or owes them, or somebody reads of it.
+
+import { describe, expect, test } from 'vitest';
+import type { JsonRecord } from '#lib/values.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  inDrawers,
+  manager,
+  messages,
+  outcomes,
+  owed,
+  pass,
+  rep,
+  stock,
+} from '#tests/adum.ts';
+import { demoCustomerId, demoProductId } from '#tests/cloud.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  delivered,
+  LATER,
+  ledgerRow,
+  ofSale,
+  operation,
+  RICE,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
+
+describe('an order of nobody', () => {
+  const ON_ACCOUNT = { ...LATER, payment_method: 'on_account', payment_status: 'pending' };
+
+  test.each([
+    ['at the door', AT_DOOR],
+    ['on account', ON_ACCOUNT],
+    ['by cheque', { ...ON_ACCOUNT, payment_method: 'cheque' }],
+  ])('an order of nobody, to be paid %s, does not go out unpaid and unread', async (_, how) => {
+    await pass(50);
+    const [before, onShelf] = [inDrawers(), await stock()];
+    // With its payment a till sends the whole order, as it stands by then.
+    const metadata = { fulfillmentStatus: 'delivered', stockCapturedAt: ago(0), deliveredAt: ago(0) };
+    await areTaken(rep, sale('order', 5, how), ofSale('order', -5));
+    await areTaken(rep, sale('order', 5, { metadata }));
+    await pass(96);
+    await cashier.push();
+    expect(onShelf - (await stock())).toBe(5);
+    const { issues } = await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`);
+    const { fulfillment_status } = await cloud.row('sales', 'order');
+    const isRead = issues.length + (await messages()).length > 0;
+    expect([fulfillment_status, inDrawers() - before, isRead]).not.toEqual(['delivered', 0, false]);
+  });
+});
+
+describe('a cheque that came ahead of its order', () => {
+  const cheque = (status: string) =>
+    ledgerRow('cheque', -16_000, { id: 'cheque', transaction_id: 'order', cheque_details: { status } });
+
+  test.each([
+    ['behind its order', false],
+    ['ahead of its order', true],
+  ])('a cheque that comes %s pays that once, and leaves it owed if it bounces', async (_, isAhead) => {
+    const rows = [sale('order', 5, { ...AT_DOOR, ...AKUA }), cheque('pending')];
+    await cashier.push(...(isAhead ? rows.reverse() : rows));
+    await manager.push({ ...cheque('cleared'), operation: 'update' });
+    const handedOver = [change('order', { fulfillment_status: 'packed' }), ofSale('order', -5), delivered('order')];
+    expect(await outcomes(rep, ...handedOver)).toEqual(['taken', 'taken', 'taken']);
+    await pass(80);
+    await manager.push(operation('customers', { name: 'Somebody' }));
+    expect(await owed()).toBe(0);
+    await manager.push({ ...cheque('bounced'), operation: 'update' });
+    await pass(1);
+    await manager.push(operation('customers', { name: 'Somebody else' }));
+    expect(await owed()).toBe(16_000);
+  });
+});
+
+describe('store credit of the walk-in customer', () => {
+  test.each([
+    ['a customer with an account', AKUA.customer_id, true],
+    ['the walk-in customer', demoCustomerId('walkin'), false],
+  ])('who pays the rest of what a wallet buys with store credit: %s', async (_, customer_id, isTheirs) => {
+    // What they had left here, or of the walk-in customer the payment of somebody's order.
+    const order = sale('order', 5, { ...AT_DOOR, customer_id });
+    await cashier.push(...(isTheirs ? [] : [order]));
+    await cashier.push(ledgerRow('payment', -16_000, { customer_id, transaction_id: isTheirs ? null : 'order' }));
+    const before = await stock();
+
+    await cloud.configure({ wallet_outcomes: true });
+    const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 1 };
+    const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+    const items = [{ id: 'line', product_id: RICE, quantity: 5, unit_price_cents: 3200, subtotal_cents: 16_000 }];
+    const cart = { customer_id, items, sale_total_cents: 16_000 };
+    const { status } = await cashier.call('POST', '/payments/direct-receive', {
+      ...wallet,
+      registration_proof,
+      ...cart,
+    });
+    expect([status, before - (await stock())]).toEqual(isTheirs ? [200, 5] : [409, 0]);
+
+    await pass(80);
+    await manager.push(operation('customers', { name: 'Somebody' }));
+    if (isTheirs) expect([await owed(), await messages()]).toEqual([-1, []]);
+  });
+});
+
+describe('a line whose unit holds nothing', () => {
+  // What a packer fetches is what a line's price is judged by, whatever its till says that the unit holds.
+
+  const BAGS = { id: 'bags', product_id: RICE, quantity: 5, unit_price_cents: 3200 };
+  /** More than there is in stock. */
+  const SCARCE = {
+    id: 'scarce',
+    product_id: demoProductId('NP-102'),
+    quantity: 100,
+    unit_price_cents: 15_500,
+    subtotal_cents: 1_550_000,
+  };
+
+  /** In the report of agreed prices. */
+  const named = async (): Promise<string[]> => {
+    const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+    const { rows } = (await manager.succeed('GET', report)).data;
+    return rows.flatMap(({ sale_id }: JsonRecord) => (sale_id === 'order' ? sale_id : []));
+  };
+
+  test.each<[string, JsonRecord, cents: number, seen: string[]]>([
+    ['at their price', {}, 16_000, []],
+    ['for a pesewa, by a line whose unit holds nothing', { base_quantity: 0 }, 1, ['order']],
+  ])('five bags that leave %s are named where they were too cheap', async (_, said, cents, seen) => {
+    const [held, before] = [await stock(), await owed()];
+    const total_cents = cents + SCARCE.subtotal_cents;
+    const { payload, ...row } = saleOnAccount('order', 1, { ...LATER, total_cents });
+    const items = [{ ...BAGS, ...said, subtotal_cents: cents }, SCARCE];
+    const debt = ledgerRow('debit', total_cents, { transaction_id: 'order' });
+    expect(await areTaken(cashier, { ...row, payload: { ...payload, items } }, debt)).toEqual([true, true]);
+    // Whoever packs it is honest: the bags are there, and the other goods aren't.
+    const lines = [{ itemId: 'scarce', fulfilledSelectedQuantity: 0 }];
+    await rep.succeed('POST', '/orders/order/short-pick', { lines });
+    const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+    expect(await areTaken(rep, ofSale('order', -5), packed)).toEqual([true, true]);
+    await pass(100);
+    await manager.push();
+    // Five bags are gone, and that is all that is owed for them.
+    expect([held - (await stock()), (await owed()) - before]).toEqual([5, cents]);
+    expect(await messages()).toEqual([]);
+
+    expect(await named()).toEqual(seen);
+  });
+});

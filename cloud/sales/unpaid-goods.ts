@@ -1,0 +1,94 @@
+// What has left the shop was paid for, or is owed by somebody who is here, and no more money went back than had come in.
+// Whatever rows have made a sale what it is, its two sides come out even, or those who run the outlet read of it.
+
+import { formatCurrency } from '#lib/money.ts';
+import { DAY_MS } from '#lib/time.ts';
+import { voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { creditRowBalanceAmount, movesBalanceSql, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
+import { bookMoney } from '#lib/trade/money/money-book.ts';
+import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
+import { isWalkInSql } from '#lib/trade/people/walk-in.ts';
+import { sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import { entryOf } from '../customers/ledger.ts';
+import { displayName } from '../members/members.ts';
+import { gather, type News } from '../messages/gathered.ts';
+import { tellOf } from '../messages/send.ts';
+import { costliestOf, linesOf, ROUNDING_CENTS, returnsOf } from './returns.ts';
+
+/** By then its customer has come, or it counts as cash. */
+const SETTLED_WITHIN_MS = 3.5 * DAY_MS;
+
+/** What its customer has: goods, until they come back or the sale is called off. Of the rest no more went out than came in. */
+const HANDED_OVER = `s.lifecycle_status NOT IN ${CALLED_OFF.list}
+  AND (tender.take_now OR s.fulfillment_status IN ${DELIVERED.list})`;
+
+const OPEN = `SELECT s.id, iif(${HANDED_OVER}, s.total_cents - s.short_supply_goods_cents, 0)
+    - (SELECT total(m.cents) FROM money_movements m WHERE m.sale_id = s.id AND m.place <> 'account' AND m.kind <> 'fee')
+    - (SELECT total(c.amount_cents) FROM credit_transactions c JOIN customers k ON k.id = c.customer_id AND NOT ${isWalkInSql('k')}
+       WHERE (c.transaction_id = s.id OR c.transaction_id IN (SELECT r.id FROM sale_returns r WHERE r.sale_id = s.id))
+         AND ${movesBalanceSql('c')}) AS cents
+  FROM sales s LEFT JOIN sale_tenders tender ON tender.id = s.id
+  WHERE s.id IN (SELECT value FROM json_each(?)) AND cents > ${ROUNDING_CENTS}`;
+
+/** What was paid out twice is a case of its own. */
+const paidTwiceCents = (row: Row<'transactions'>): number => sumBy(paidTwiceOf(row), ({ cents }) => cents);
+
+/** Rows of a void name no sale. */
+function chargedByVoidCents(cloud: Cloud, { id, store_id }: Row<'transactions'>): number {
+  const rows = VOID_PARTS.flatMap((part) => entryOf(cloud, { id: voidReversalIdForSale(id, part), store_id }) ?? []);
+  return sumBy(rows, (row) => (row.transaction_id === id ? 0 : creditRowBalanceAmount(row)));
+}
+
+/** The sales among these that don't come out even. */
+export function unpaidGoods(cloud: Cloud, saleIds: Iterable<string>): { id: string; cents: number }[] {
+  return cloud.db.all<{ id: string; cents: number }>(OPEN, JSON.stringify([...saleIds])).flatMap(({ id, cents }) => {
+    const sale = cloud.db.get('transactions', id);
+    if (!sale) return [];
+    const returned = returnsOf(cloud, id);
+    const back = returned.filter((refund) => !isShortRefund(refund));
+    const left =
+      cents -
+      sumBy(back, (refund) => costliestOf(cloud, id, linesOf(cloud, refund.id))) -
+      sumBy([sale, ...returned], paidTwiceCents) -
+      chargedByVoidCents(cloud, sale);
+    return left > ROUNDING_CENTS ? { id, cents: left } : [];
+  });
+}
+
+/** Call once the money book is written up. */
+export function noteUnpaidGoods(cloud: Cloud): void {
+  for (const { id } of unpaidGoods(cloud, cloud.db.earlierMoney.keys())) {
+    const sale = cloud.db.get('transactions', id);
+    if (!sale) continue;
+    const { store_id, cashier_id, created_at: at } = sale;
+    const news = { kind: 'unpaid_goods', record_id: id, store_id, user_id: cashier_id ?? '', about: '', at };
+    gather(cloud, news, SETTLED_WITHIN_MS);
+  }
+}
+
+export function tellOfUnpaidGoods(cloud: Cloud, news: News[]): void {
+  const [first] = news;
+  const store = cloud.db.get('stores', first?.store_id);
+  if (!first || !store) return;
+  // What the running request has changed counts too.
+  while (bookMoney(cloud.db));
+  const saleIds = news.map(({ record_id }) => record_id);
+  for (const { id, cents } of unpaidGoods(cloud, saleIds)) {
+    const deed = {
+      store_id: store.id,
+      by: first.user_id,
+      type: 'unpaid_goods',
+      subject: `Sales by ${displayName(cloud, first.user_id)} that brought too little`,
+      body: 'The customers of these sales have more goods, or more money back, than was paid for and than anybody owes. Please see what became of the money, and ask whoever sold or handed out the goods.',
+      at: cloud.db.get('transactions', id)?.created_at ?? null,
+      line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(id, null)}`,
+    };
+    tellOf(cloud, deed);
+  }
+}
