@@ -1,8 +1,10 @@
+import { parseTimeMs } from '#lib/time.ts';
 import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, inAllCents, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF, CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { SENT_KEPT_FOR_MS } from '#lib/trade/sent-again.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
@@ -187,10 +189,22 @@ export function assertSoldHere(cloud: Cloud, storeId: string, transaction: JsonR
     throw conflict('This sale cannot be returned here.', 'INELIGIBLE_SALE');
 }
 
+/**
+ * A till counts its own copy of a sale as version 1, so it has a later one from here: the cloud was set back since. Whoever
+ * has sold that may send it again for as long as tills keep it.
+ */
+function lostSaleRefusal(cloud: Cloud, { metadata, created_at }: JsonRecord) {
+  const isToldHere = (firstNumber(asRecord(metadata).saleVersion) ?? 0) > 1;
+  const sentence = 'The sale of this return was not found.';
+  return isToldHere && cloud.now() - (parseTimeMs(created_at) ?? 0) < SENT_KEPT_FOR_MS
+    ? conflict(sentence, undefined, { reason: 'sale_missing', retriable: true })
+    : conflict(sentence, 'SALE_NOT_FOUND');
+}
+
 /** Nobody returns more than was sold, over all devices. */
 export function assertReturnable(cloud: Cloud, transaction: JsonRecord, lines: JsonRecord[]): void {
   const original = cloud.db.get('transactions', returnedSaleId(transaction));
-  if (!original) throw conflict('The sale of this return was not found.', 'SALE_NOT_FOUND');
+  if (!original) throw lostSaleRefusal(cloud, transaction);
   if (isVoided(original) && !isLeftToTheTill(cloud, transaction)) {
     throw conflict('This sale was voided.', 'SALE_VOIDED');
   }

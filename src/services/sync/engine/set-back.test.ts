@@ -15,6 +15,7 @@ import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoProductId, type TestTill } from '#tests/cloud.ts';
+import { queueChange } from '#tests/outbox.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { save } from '../../../../cloud/core/rows.ts';
@@ -22,6 +23,7 @@ import { backUp } from '../../../../cloud/testing/backup.ts';
 import { ledgerRow, movement, operation, sale } from '../../../../cloud/testing/operations.ts';
 import { ALLOCATION_TABLES } from '../apply/tables/ledger.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
+import { onSaleUpdate, onTransactionCreated } from '../events/sale-events.ts';
 
 const { db, cloud, storeId, sync, newDevice, layAside } = useSyncedDevice();
 const rice = demoProductId('NP-101');
@@ -246,18 +248,27 @@ test('goods that the cloud has taken without an answer leave the shelf again', a
   expect(await readBooks()).toEqual(before);
 });
 
-test("a return of another till's sale waits until that till has sent the sale again", async () => {
+async function hearOf(id: string): Promise<void> {
+  await onTransactionCreated({ id, changes: await cloud.row('transactions', id) });
+  await onSaleUpdate({ id, changes: await cloud.row('sales', id) });
+}
+
+test.each([
+  ['has read of', sync],
+  ['has only heard of by an event', hearOf],
+])("what is done to another till's sale that this one %s waits until that till has sent it again", async (_, learn) => {
   const colleague = await cloud.signIn('akosua');
   const setBack = backUp(cloud.cloud);
   const theirs = sale(newSyncUuid());
-  await colleague.push(theirs, movement(-1, { reference_id: theirs.payload.transaction.id }));
-  await sync();
-  setBack();
   const { id } = theirs.payload.transaction;
+  await colleague.push(theirs, movement(-1, { reference_id: id }));
+  await learn(id);
+  setBack();
   const items = [{ itemId: `${id}-line`, returnQuantity: 1 }];
   await returnItems({ storeId, saleId: id, items, cashierId: null, reason: 'Damaged' });
-  await triggerForegroundSync();
-  expect(await listOpenQueueItems()).not.toEqual([]);
+  await queueChange('sales', id, { store_id: storeId, notes: 'Ring twice' }, { operation: 'update' });
+  for (let cycle = 0; cycle < 8; cycle++) await triggerForegroundSync();
+  expect(await listOpenQueueItems()).toHaveLength(2);
 
   await colleague.push(theirs);
   await sync();

@@ -1,8 +1,11 @@
 // What becomes of a row that the cloud did not save: it is tried again, waits, goes to a person, or is settled here.
+import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { msSince, parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
+import { SENT_KEPT_FOR_MS } from '#lib/trade/sent-again.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { payloadStoreId, queueRecordId, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { keepForAuthor, lacksItsAuthor, STORE_SESSION_MISMATCH_PARK_MESSAGE } from '#services/outbox/frozen-work.ts';
@@ -75,12 +78,17 @@ function isReturnRefusedForGood({ row, result }: Answered): boolean {
 const isCalledOff = ({ row }: Answered): boolean =>
   CALLED_OFF.includes(asRecord(asRecord(row.payload).transaction).payment_status);
 
-/** True while the sale or payment that the row belongs to is unsent itself. */
-function isParentUnsent({ row }: Answered, db: LocalDb): Promise<boolean> {
+function saleIdOf({ row }: Answered): string | null {
   const payload = asRecord(row.payload);
   const soldAs = asRecord(payload.transaction).payment_ref;
   const changedSale = SALE_CHANGES.includes(row.entity_type) && row.entity_id;
-  const saleId = firstText(payload.sale_id, payload.transaction_id, payload.reference_id, soldAs, changedSale);
+  return firstText(payload.sale_id, payload.transaction_id, payload.reference_id, soldAs, changedSale);
+}
+
+/** True while the sale or payment that the row belongs to is unsent itself. */
+function isParentUnsent(answer: Answered, db: LocalDb): Promise<boolean> {
+  const payload = asRecord(answer.row.payload);
+  const saleId = saleIdOf(answer);
   const saleIds = saleId ? saleMirrorEntityIds(saleId, payloadStoreId(payload)) : [];
   return hasOpenOutbox(
     ['transactions', 'credit_transactions'],
@@ -90,13 +98,25 @@ function isParentUnsent({ row }: Answered, db: LocalDb): Promise<boolean> {
 }
 
 /**
+ * The cloud has told of the sale itself, or has taken it, and lacks it: it was set back since. Nobody may have noticed yet,
+ * as an event names no place in the feed that would show it.
+ */
+async function isSaleLost(answer: Answered, db: LocalDb): Promise<boolean> {
+  const { row, result } = answer;
+  if (result.reason !== 'sale_missing' || msSince(parseTimeMs(row.created_at)) > SENT_KEPT_FOR_MS) return false;
+  const sale = await getRow('transactions', saleIdOf(answer) ?? '', db);
+  return sale?.synced === 1 && sale.deleted_at === null;
+}
+
+/**
  * The cloud can't know a sale that is still in the outbox. What was done to it since must wait, and above all a return,
  * whose refund was paid out.
  */
-async function isAheadOfItsSale(answer: Answered, db: LocalDb): Promise<boolean> {
+async function saleWaitOf(answer: Answered, db: LocalDb): Promise<Wait | null> {
   const { code, retriable } = answer.result;
   const mayBeAhead = retriable === true || (code === 'SALE_NOT_FOUND' && isReturnRefusedForGood(answer));
-  return mayBeAhead && (await isParentUnsent(answer, db));
+  if (mayBeAhead && (await isParentUnsent(answer, db))) return WAIT_FOR_SALE;
+  return (await isSaleLost(answer, db)) ? WAIT_FOR_OTHER_TILL : null;
 }
 
 /** The order that this device was paid for, packed or handed over, and that the cloud knows otherwise. */
@@ -191,7 +211,7 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
     return { excused: false, error };
   }
   const mayWait = !isServerFault(answer) && !isInvalidLocalId(answer);
-  const wait = mayWait && (waitOf(answer) ?? ((await isAheadOfItsSale(answer, db)) && WAIT_FOR_SALE));
+  const wait = mayWait && (waitOf(answer) ?? (await saleWaitOf(answer, db)));
   if (wait) {
     const parentIsUnsent = [WAIT_FOR_SALE, WAIT_FOR_OTHER_TILL].includes(wait) || (await isParentUnsent(answer, db));
     const options = { parkMessage: wait.parkMessage, parentIsUnsent };
