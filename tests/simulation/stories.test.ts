@@ -5,7 +5,7 @@ import { createDice, type Dice } from '#lib/dice.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
-import { demoCustomerId, demoUnitId } from '../../cloud/demo/business.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoUnitId } from '../../cloud/demo/business.ts';
 import { audit, readOpening } from './audit.ts';
 import { bundlePage } from './bundle.ts';
 import { closeTheDay, decideReviews } from './closing.ts';
@@ -682,6 +682,18 @@ test('the cloud is set back, and the only till that has sent a new customer is k
     await shop.time.pass(2 * MINUTE_MS);
     expect(inCloud().get('customers', id)).toMatchObject({ address: 'Ring twice' });
   }
+  await expectAllToAgree();
+});
+
+test('whoever signed in after the backup and has lost their outlet is asked for the passcode once more', async () => {
+  shop.backup.make();
+  const { phone, passcode } = DEMO_PEOPLE.abena;
+  await shop.time.finish(a.page.login(phone, passcode, a.storeId));
+  a.setOnline(false);
+  await perform(a, 'cash sale');
+  await shop.time.finish(clearOfflineData(a));
+  expect(shop.backup.putBack()).toBe(true);
+  await openOutletAgain(shop, a);
   await expectAllToAgree();
 });
 

@@ -1,6 +1,6 @@
 // Somebody repairs a till or clears its data, on whatever line there is, and the page may die at any step.
 import { reportOf } from '#lib/attempt.ts';
-import { SECOND_MS } from '#lib/time.ts';
+import { MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import type { Happening, Room } from '../room.ts';
 import type { Shop } from '../shop.ts';
 import type { Till } from '../till.ts';
@@ -14,9 +14,11 @@ export async function openOutletAgain({ time }: Shop, till: Till): Promise<void>
   time.note(till.name, 'opens the outlet again');
   till.line.mend();
   till.setOnline(true);
-  // A request that the bad line swallowed may still be waited for, and a session may have ended with it.
+  // A request that the bad line swallowed may still be waited for, and a session may have ended with it, or with a cloud
+  // that was set back. The next sync then asks for the passcode.
   const open = () => till.signInIfAsked().then(() => till.page.downloadAndBootstrapStore(till.storeId));
-  await time.finish(open().catch(open));
+  const aMinute = () => new Promise((resolve) => time.after(MINUTE_MS, () => resolve(null)));
+  await time.finish(open().catch(() => aMinute().then(open)));
 }
 
 const wiping =
