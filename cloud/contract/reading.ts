@@ -80,7 +80,8 @@ function readObject({ properties, additionalProperties }: JsonRecord): Read {
       const told = (members.get(name) ?? others)?.(record[name]);
       if (told !== undefined) said[name] = told;
     }
-    return said;
+    // One that was filled name by name takes far longer to read and to copy, and others do so many times.
+    return { ...said };
   };
   return (value) => {
     const record = unpacked(value);

@@ -163,7 +163,8 @@ export const withDeliveryDate = (table: TableName, row: StoredRow): StoredRow =>
 
 export function noteFieldChanges(cloud: Cloud, table: TableName, saved: StoredRow, stood = untold(table)): void {
   if (!stood || editedFields(table).length === 0) return;
-  const [row, before] = [withDeliveryDate(table, saved), withDeliveryDate(table, stood)];
+  const isDated = saved.source !== stood.source;
+  const [row, before] = isDated ? [withDeliveryDate(table, saved), withDeliveryDate(table, stood)] : [saved, stood];
   const id = idOf(table, entityIdOf(table, row));
   const changed = editedFields(table).filter(
     (field) => (row[field] ?? null) !== (before[field] ?? null) && !isWorkedOut(field, row),

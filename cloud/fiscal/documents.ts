@@ -1,6 +1,7 @@
 // One fiscal document for each sale, return and credit note of an outlet that has a fiscal mode.
 
-import { seededUuid } from '#lib/seeded-ids.ts';
+import { hash } from 'node:crypto';
+import { uuidFromHex } from '#lib/ids.ts';
 import { fiscalModeFromTaxConfiguration } from '#lib/trade/money/fiscal-mode.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -24,7 +25,8 @@ export const fiscalRecord = (document: FiscalDocument): JsonRecord => ({
   reprint_needed: Boolean(document.reprint_needed),
 });
 
-const documentId = (sourceId: string | null) => seededUuid(`tavo:fiscal:${sourceId}`);
+/** By Node's own MD5, for every sale has a document. */
+const documentId = (sourceId: string | null) => uuidFromHex(hash('md5', `tavo:fiscal:${sourceId}`));
 
 const NUMBER_PREFIXES = { sale: 'INV', refund: 'REF', credit_note: 'CRN' };
 

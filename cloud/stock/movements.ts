@@ -172,10 +172,9 @@ const SHIPPED = wordGroup('consignment', 'transfer');
 
 /** A sale of this id would count what a delivery, a transfer or a count has moved as its own goods. */
 export const hasMovedOtherGoods = (cloud: Cloud, id: string): boolean =>
-  cloud.db.number(
-    `SELECT count(*) FROM inventory_adjustments WHERE reference_id = ? AND reference_type NOT IN ${OF_SALE.list}`,
-    id,
-  ) > 0;
+  cloud.db
+    .where('inventory_adjustments', { reference_id: id })
+    .some(({ reference_type: type }) => type !== null && !OF_SALE.includes(type));
 
 const isByHand = ({ reference_type: type }: Pick<MovementCause, 'reference_type'>): boolean =>
   !OF_SALE.includes(type) && !SHIPPED.includes(type);

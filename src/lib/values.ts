@@ -82,9 +82,9 @@ export const snakeCase = (name: string): string => name.replace(/[A-Z]/g, (lette
 /** The named fields that the source carries. */
 export function pick(source: object, fields: readonly string[]): JsonRecord {
   const record = source as JsonRecord;
-  return Object.fromEntries(
-    fields.filter((field) => record[field] !== undefined).map((field) => [field, record[field]]),
-  );
+  const picked: JsonRecord = {};
+  for (const field of fields) if (record[field] !== undefined) picked[field] = record[field];
+  return picked;
 }
 
 /** What is given, and after it a value for each key that it leaves out. */

@@ -51,9 +51,11 @@ function claimedMsOf(operation: Operation): number {
 export function withClockPutRight(cloud: Cloud, operations: Operation[]): Operation[] {
   const isTooOld = (operation: Operation) =>
     queuedMsOf(operation) < (parseTimeMs(operation.madeAfter) ?? 0) - LONGEST_DELAY_MS;
-  const movedMs = cloud.now() - Math.max(...operations.filter(isTooOld).map(queuedMsOf));
+  const tooOld = new Set(operations.filter(isTooOld));
+  if (tooOld.size === 0) return operations;
+  const movedMs = cloud.now() - Math.max(...[...tooOld].map(queuedMsOf));
   return operations.map((operation) =>
-    isTooOld(operation) ? { ...operation, clockAheadMs: operation.clockAheadMs - movedMs } : operation,
+    tooOld.has(operation) ? { ...operation, clockAheadMs: operation.clockAheadMs - movedMs } : operation,
   );
 }
 

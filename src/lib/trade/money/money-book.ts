@@ -2,6 +2,7 @@
 // every write of such a row, whoever makes it, and the transaction that wrote it works its movements out before it ends.
 // Which money has paid which sale is kept in the same way, account by account. That is asked more seldom than people sell,
 // so a transaction to come does it, or whoever asks.
+import { asRecord } from '../../values.ts';
 import { ACCOUNT_PARTS, ACCOUNT_RULES, bookAccounts } from './account-book.ts';
 import { type EntryFacts, type Movement, movementsOf, type TradeFacts } from './movements.ts';
 import { PAYMENT_METHODS } from './payment-methods.ts';
@@ -174,7 +175,9 @@ export type BookedMovement = Movement & { sale_id: string; store_id: string };
 
 function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[] {
   const roots = on(rootIds);
-  const trades = book.all<Trade>(roots.trades, roots.ids, roots.ids);
+  const stored = book.all<Trade>(roots.trades, roots.ids, roots.ids);
+  // Nearly every movement asks for them.
+  const trades = stored.map((row) => ({ ...row, metadata: asRecord(row.metadata) }));
   const rootOf = new Map(rootIds.map((id) => [id, id]));
   // By their ids, so that every file makes the same movements of them.
   const returns = trades

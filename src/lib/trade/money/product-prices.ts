@@ -66,9 +66,10 @@ export interface Discount {
 /** A missing or unreadable bound is NaN, so every comparison with it is false. */
 function isOn(discount: Discount | null | undefined, now: number): discount is Discount {
   const { discount_price_cents: cents, discount_percentage: percent } = discount ?? {};
-  const isOutside =
-    Date.parse(discount?.discount_start_date ?? '') > now || Date.parse(discount?.discount_end_date ?? '') < now;
-  return ((cents ?? 0) > 0 || (percent ?? 0) > 0) && !isOutside;
+  if (!((cents ?? 0) > 0 || (percent ?? 0) > 0)) return false;
+  return !(
+    Date.parse(discount?.discount_start_date ?? '') > now || Date.parse(discount?.discount_end_date ?? '') < now
+  );
 }
 
 /** The fixed price of an offer that runs or is to come, whatever the product's own becomes. Null where there is none. */
