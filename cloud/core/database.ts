@@ -59,6 +59,14 @@ function textFor(texts: Map<string, string>, columns: string[], make: () => stri
   return text;
 }
 
+const writtenTables = new Map<string, string | undefined>();
+
+/** Undefined where the text doesn't begin with it. */
+function writtenTableOf(sql: string): string | undefined {
+  if (!writtenTables.has(sql)) writtenTables.set(sql, WRITTEN_TABLE.exec(sql)?.[1]);
+  return writtenTables.get(sql);
+}
+
 export class Database {
   readonly #sqlite: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
@@ -231,7 +239,7 @@ export class Database {
 
   #noteStatement(sql: string): void {
     this.#writeNewest();
-    const table = WRITTEN_TABLE.exec(sql)?.[1];
+    const table = writtenTableOf(sql);
     if (table) {
       this.#known.delete(table);
       this.#noteWrite(table);
@@ -288,12 +296,19 @@ export class Database {
   /** The statement gives the place of each row, and then its columns. */
   #rows(table: TableName, sql: string, values: Stored[]): StoredRow[] {
     this.#writeNewest([table]);
+    if (this.#depth > 0 && this.#isEmpty(table)) return [];
     const statement = this.#prepared(sql);
     statement.setReturnArrays(true);
     const found = statement.all(...values) as unknown as [place: number, ...Stored[]][];
     // For a sorted answer SQLite makes a table of its own, which takes far longer than to find a few rows.
     if (found.length > 1) found.sort(([a], [b]) => a - b);
     return found.map((row) => makeRow(table, row as Stored[], 1));
+  }
+
+  #isEmpty(table: TableName): boolean {
+    const known = this.#knownOf(table);
+    known.isEmpty ??= this.#prepared(`SELECT 1 FROM ${table} LIMIT 1`).get() === undefined;
+    return known.isEmpty;
   }
 
   find<T extends TableName>(table: T, filter: Filter<T>): Row<T> | undefined {

@@ -30,6 +30,8 @@ const listPlaceOf = (values: readonly Stored[]): string =>
 
 /** What a transaction has read or written of one table. Every write has to be noted here. */
 export class KnownRows {
+  /** Undefined until somebody has asked. Of much that a sale might meet, there is none at all. */
+  isEmpty: boolean | undefined;
   /** Null for a row that isn't there. */
   readonly #rows = new Map<string, StoredRow | null>();
   /** By the columns that were asked for, and then by their values. */
@@ -62,6 +64,7 @@ export class KnownRows {
 
   /** A row was written; `before` is what stood there. */
   note(key: readonly Stored[], row: StoredRow, before: StoredRow | undefined): void {
+    this.isEmpty = false;
     this.keep(key, row);
     for (const { columns, byValues } of this.#lists.values()) {
       const place = listPlaceOf(valuesOf(row, columns));

@@ -82,9 +82,9 @@ const patchable = oncePerTable(
 );
 
 /** What a patch sets a column to; undefined if it doesn't name it, or gives a null where none is allowed. */
-function storedValue(table: TableName, patch: object, name: string): Stored | undefined {
+function storedValue(table: TableName, patch: object, name: string, columns = patchable(table)): Stored | undefined {
   const value = (patch as JsonRecord)[name];
-  const spec = value === undefined ? undefined : patchable(table).get(name);
+  const spec = value === undefined ? undefined : columns.get(name);
   if (!spec) return undefined;
   const stored = toStored(table, name, spec, value);
   return stored === null && !spec.nullable ? undefined : stored;
@@ -92,8 +92,9 @@ function storedValue(table: TableName, patch: object, name: string): Stored | un
 
 /** Sets what the patch says of the known columns, as it is stored. */
 function setStored(row: StoredRow, table: TableName, patch: object): StoredRow {
+  const columns = patchable(table);
   for (const name of Object.keys(patch)) {
-    const stored = storedValue(table, patch, name);
+    const stored = storedValue(table, patch, name, columns);
     if (stored !== undefined) row[name] = stored;
   }
   return row;

@@ -104,17 +104,27 @@ const knownOf = (authored: AuthoredOperation): Movement | undefined =>
     adjusted_by: authored.actor.userId,
   });
 
+/** Its right is asked before it is applied, and each of the two needs to know. */
+function once<Answer>(
+  authored: AuthoredOperation,
+  name: string,
+  find: (authored: AuthoredOperation) => Answer,
+): Answer {
+  const { found } = authored;
+  if (!found.has(name)) found.set(name, find(authored));
+  return found.get(name) as Answer;
+}
+
 /** A movement that names the sale itself is of no return. */
-const returnedSaleOf = ({ cloud, payload }: AuthoredOperation): string | null =>
-  cloud.db.get('sales', firstText(payload.reference_id))
-    ? null
-    : firstText(asRecord(payload.metadata).originalTransactionId);
+const returnedSaleOf = (authored: AuthoredOperation): string | null =>
+  once(authored, 'returnedSale', ({ cloud, payload }) =>
+    cloud.db.get('sales', firstText(payload.reference_id))
+      ? null
+      : firstText(asRecord(payload.metadata).originalTransactionId),
+  );
 
 /** The goods of a sale or return move with it: those that it sold, and no more. Null while that can't be told. */
-function isOfSale(authored: AuthoredOperation): boolean | null {
-  if (!authored.found.has('isOfSale')) authored.found.set('isOfSale', findSaleOf(authored));
-  return authored.found.get('isOfSale') as boolean | null;
-}
+const isOfSale = (authored: AuthoredOperation): boolean | null => once(authored, 'isOfSale', findSaleOf);
 
 function findSaleOf(authored: AuthoredOperation): boolean | null {
   const { cloud, actor, payload } = authored;
@@ -304,7 +314,8 @@ export const inventory: EntityHandler = {
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, actor.store.id);
     const count = readStockCount(payload.metadata);
     const known = knownOf(authored);
-    const before = stockAt(cloud, location, product_id);
+    const isByHand = !known && isOfSale(authored) === false;
+    const before = isByHand ? stockAt(cloud, location, product_id) : 0;
     const movement = moveStock(cloud, location, {
       ...pick(payload, ['reason']),
       ...causeOf(authored),
@@ -316,8 +327,7 @@ export const inventory: EntityHandler = {
       created_at: movedAt(authored, count?.at ?? payload.timestamp, known),
     });
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
-    if (!known && isOfSale(authored) === false)
-      tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
+    if (isByHand) tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
     followMovement(authored, movement, known?.reference_id === movement.reference_id);
     return isRetired(cloud, product_id) ? undefined : stockAnswer(cloud, location, movement, isLegacyFloor);
   },
