@@ -496,7 +496,13 @@ export const transfers = table({
 });
 
 /** The newest count of a product at a place. */
-export const stock_counts = table({ location_id: key, product_id: key, movement_id: text, quantity: real });
+export const stock_counts = table({
+  location_id: key,
+  product_id: key,
+  movement_id: text,
+  quantity: real,
+  heard_at: time.orNull, // null of an earlier version
+});
 
 /** A line of a consignment or of a transfer. */
 export const shipment_lines = table({

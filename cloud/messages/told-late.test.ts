@@ -5,8 +5,8 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, drawer, manager, messages, pass, readBy, signInKeeper, stock } from '#tests/adum.ts';
-import { DEMO_BUSINESS, demoProductId } from '#tests/cloud.ts';
-import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { cloudCalls, type PushedOperation } from '#tests/cloud-calls.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import {
   AKUA,
@@ -290,5 +290,115 @@ describe('goods that a count has not seen', () => {
     await manager.push();
     const held = (await stock()) + (await stock(location_id));
     expect([before - held, (await messages()).length > read]).toEqual([stolen, isRead]);
+  });
+});
+
+describe('a product that is still to come', () => {
+  const DAYS = 24;
+
+  test.each([
+    ['is here', 0],
+    ['comes two days later', 2],
+  ])(
+    'a manager reads of last month’s losses that a silent phone brings, also where the product %s',
+    async (_, days) => {
+      await signInKeeper();
+      const { deviceId } = await cloud.signIn('esi');
+      await pass(20 * DAYS);
+      const timestamp = ago(0);
+      await pass(14 * DAYS);
+      const read = (await messages()).length;
+      const { catalog_id } = await cloud.row('stores', manager.storeId);
+      const form = {
+        id: 'pepper',
+        name: 'Pepper',
+        price_cents: 1000,
+        cost_cents: 500,
+        origin_store_id: manager.storeId,
+      };
+      const list = async () => {
+        await manager.succeed('POST', `/merchants/${DEMO_BUSINESS.id}/catalogs/${catalog_id}/products`, form);
+        await manager.push(movement(50, { adjustment_type: 'restock', product_id: 'pepper' }));
+      };
+      if (days === 0) await list();
+      const phone = await cloud.signIn('esi', 'adum', deviceId);
+      await phone.push(movement(-45, { adjustment_type: 'loss', product_id: 'pepper', timestamp }));
+      await pass(days * DAYS);
+      await manager.push();
+      if (days > 0) await list();
+      await pass(2 * DAYS);
+      await manager.push();
+      const [{ quantity }] = await cloud.rows('inventory', { store_id: manager.storeId, product_id: 'pepper' });
+      expect([quantity, (await messages()).length > read]).toEqual([5, true]);
+    },
+  );
+});
+
+describe('a count by any word', () => {
+  const DAYS = 24;
+
+  test.each([undefined, 'count', 'manual'])(
+    'a manager reads of what a count has missed last month, as a silent phone says (%s)',
+    async (reference_type) => {
+      await signInKeeper();
+      const { deviceId } = await cloud.signIn('esi');
+      const before = await stock();
+      await pass(20 * DAYS);
+      const counted_at = ago(0);
+      await pass(14 * DAYS);
+      const read = (await messages()).length;
+      const phone = await cloud.signIn('esi', 'adum', deviceId);
+      const metadata = { counted_quantity: before - 50, counted_at };
+      await phone.push(movement(0, { adjustment_type: 'recount', reason: 'Physical count', reference_type, metadata }));
+      await pass(2 * DAYS);
+      await manager.push();
+      expect([await stock(), (await messages()).length > read]).toEqual([before - 50, true]);
+    },
+  );
+});
+
+describe('a count that names a sale', () => {
+  const DAYS = 24;
+
+  test.each<[string, JsonRecord]>([
+    ['nothing else', {}],
+    ['the goods of a sale', { adjustment_id: 'taken', reference_type: 'sale', reference_id: 'sold' }],
+  ])('a manager reads of what a count has missed on an earlier day, also where it names %s', async (_, named) => {
+    await signInKeeper();
+    await cashier.push(sale('sold', 5), ofSale('sold', -5, { adjustment_id: 'taken' }));
+    const before = await stock();
+    await pass(20 * DAYS);
+    const counted_at = ago(0);
+    await pass(14 * DAYS);
+    const keeper = await cloud.signIn('esi');
+    const read = (await messages()).length;
+    const metadata = { counted_quantity: before - 50, counted_at };
+    await keeper.push(movement(0, { adjustment_type: 'recount', reason: 'Physical count', metadata, ...named }));
+    await pass(2 * DAYS);
+    await manager.push();
+    expect([await stock(), (await messages()).length > read]).toEqual([before - 50, true]);
+  });
+});
+
+describe('who signed in elsewhere', () => {
+  const DAYS = 24;
+
+  test.each([
+    ['at the outlet', false],
+    ['at an outlet of their own', true],
+  ])('a phone that had lain in a drawer has brought nothing of its new user, who signs in %s', async (_, isOwn) => {
+    const { deviceId } = await cloud.signIn('yaw');
+    const keeper = await signInKeeper();
+    await pass(10 * DAYS);
+    const form = { storeName: 'Esi Spices', countryCode: 'GH' };
+    const { store } = await (await cloud.signIn('esi')).succeed('POST', '/stores/add-for-current-user', form);
+    const storeId = isOwn ? store.id : manager.storeId;
+    const { phone, passcode } = DEMO_PEOPLE.esi;
+    const device = { 'X-Device-Id': deviceId };
+    const login = await cloud.succeed('POST', '/auth/login-passcode', { phone, passcode, storeId }, device);
+    const phoneOfRep = cloudCalls(cloud.apiUrl).till(login, keeper.storeId, deviceId);
+    const read = (await messages()).length;
+    await phoneOfRep.push(movement(-5, { adjustment_type: 'damage', timestamp: ago(5 * DAYS) }));
+    expect((await messages()).length).toBe(read + 1);
   });
 });

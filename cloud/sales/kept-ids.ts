@@ -8,6 +8,7 @@ import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { giveWay } from '../stock/movements.ts';
 import { orderedLinesOf } from './returns.ts';
 
 /** Call with each new row that names `saleId`. */
@@ -29,6 +30,6 @@ export function keepIds(cloud: Cloud, saleId: string): void {
   if (credit) assertNotKept(cloud, creditId, credit.transaction_id);
   for (const id of movementIds) {
     const movement = db.get('inventory_adjustments', id);
-    if (movement) assertNotKept(cloud, id, movement.reference_id);
+    if (movement && movement.reference_id !== saleId) giveWay(cloud, movement);
   }
 }

@@ -28,7 +28,10 @@ interface Uneven {
 const CALLED_OFF = 'Order called off';
 const CHANGED = 'Order changed while it was packed';
 
-const OF_CLOUD = `reason IN ('${CALLED_OFF}', '${CHANGED}')`;
+/** A device may say any reason, but not that nobody has moved the goods. */
+const BY_NOBODY = 'adjusted_by IS NULL';
+
+const OF_CLOUD = `${BY_NOBODY} AND reason IN ('${CALLED_OFF}', '${CHANGED}')`;
 
 const BACK_AT = `max(CASE WHEN quantity_change > 0 THEN created_at END) AS back_at,
   iif(total(CASE WHEN ${OF_CLOUD} THEN quantity_change END) > 0,
@@ -40,7 +43,7 @@ interface Correction {
 }
 
 const CORRECTED_BEFORE = `SELECT created_at, round(sum(quantity_change), 6) AS quantity FROM inventory_adjustments
-  WHERE reference_id = ? AND product_id = ? AND reason = '${CALLED_OFF}'
+  WHERE reference_id = ? AND product_id = ? AND ${BY_NOBODY} AND reason = '${CALLED_OFF}'
   GROUP BY created_at HAVING quantity <> 0 ORDER BY created_at DESC`;
 
 /**
@@ -86,8 +89,8 @@ const WITH_RETURNS = `SELECT product_id, iif(sum(quantity_change) < 0, ${TAKEN_F
   GROUP BY 1 HAVING change <> 0`;
 
 const AGAINST_LINES = `SELECT product_id, ${TAKEN_FROM} AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
-  FROM (SELECT product_id, quantity_change, created_at, reason FROM inventory_adjustments WHERE reference_id = @sale
-    UNION ALL SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity), NULL, NULL
+  FROM (SELECT product_id, quantity_change, created_at, reason, adjusted_by FROM inventory_adjustments WHERE reference_id = @sale
+    UNION ALL SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity), NULL, NULL, NULL
     FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL)
   GROUP BY 1 HAVING change <> 0`;
 
@@ -101,8 +104,11 @@ const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale
 /** Goods that were handed over come back by the void alone, unless a till has met them with a return, maybe a refused one. */
 const hasMetReturn = (cloud: Cloud, { id }: Sale): boolean =>
   returnState(cloud, id) !== null ||
-  cloud.db.number('SELECT count(*) FROM inventory_adjustments WHERE reference_id = ? AND reason = ?', id, CALLED_OFF) >
-    0;
+  cloud.db.number(
+    `SELECT count(*) FROM inventory_adjustments WHERE reference_id = ? AND ${BY_NOBODY} AND reason = ?`,
+    id,
+    CALLED_OFF,
+  ) > 0;
 
 /** Whatever a till takes for such an order or puts back, the right quantity is left in the end. */
 export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
@@ -143,7 +149,7 @@ export const packedBesides = (cloud: Cloud, { id }: Sale) =>
   cloud.db.all<{ name: string; quantity: number }>(
     `SELECT name, round(sum(quantity_change), 6) AS quantity FROM inventory_adjustments
        JOIN products ON products.id = product_id
-     WHERE reference_id = ? AND reason = ? GROUP BY product_id HAVING quantity <> 0`,
+     WHERE reference_id = ? AND ${BY_NOBODY} AND reason = ? GROUP BY product_id HAVING quantity <> 0`,
     id,
     CHANGED,
   );

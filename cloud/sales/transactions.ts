@@ -22,7 +22,7 @@ import { totalsOf } from '../customers/customers.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
-import { freeMovedGoods, hasMovedOtherGoods } from '../stock/movements.ts';
+import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
 import { freeOthersRows } from '../stores/own-records.ts';
 import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
 import { assertNotKept, keepIds } from './kept-ids.ts';
@@ -340,8 +340,8 @@ function outcomeOf(sent: JsonRecord, isSale: boolean): Transaction['outcome'] | 
 function assertNew(cloud: Cloud, store: Row<'stores'>, { transaction: given, lines }: Upload): void {
   assertNotKept(cloud, given.id, isReturn(given) ? returnedSaleId(given) : null);
   if (isShortRefund(given) && !isReturn(given)) throw conflict('This id belongs to another record.');
-  if (isShortRefund(given)) freeMovedGoods(cloud, given.id);
-  else if (hasMovedOtherGoods(cloud, given.id)) throw conflict('This id belongs to another record.');
+  if (!isShortRefund(given) && hasShippedGoods(cloud, given.id)) throw conflict('This id belongs to another record.');
+  freeMovedGoods(cloud, given.id);
   if (isReturn(given)) {
     assertSoldHere(cloud, store.id, given);
     if (!isVoided(given)) assertReturnable(cloud, given, lines);

@@ -36,7 +36,7 @@ const OPEN = `SELECT s.id, iif(${HANDED_OVER}, s.total_cents - s.short_supply_go
   FROM sales s LEFT JOIN sale_tenders tender ON tender.id = s.id
   WHERE s.id IN (SELECT value FROM json_each(?)) AND cents > ${ROUNDING_CENTS}`;
 
-/** What was paid out twice is a case of its own. */
+/** A case of its own, also where it was for a return that was refused. */
 const paidTwiceCents = (row: Row<'transactions'>): number => sumBy(paidTwiceOf(row), ({ cents }) => cents);
 
 /** Rows of a void name no sale. */
@@ -50,12 +50,11 @@ export function unpaidGoods(cloud: Cloud, saleIds: Iterable<string>): { id: stri
   return cloud.db.all<{ id: string; cents: number }>(OPEN, JSON.stringify([...saleIds])).flatMap(({ id, cents }) => {
     const sale = cloud.db.get('transactions', id);
     if (!sale) return [];
-    const returned = returnsOf(cloud, id);
-    const back = returned.filter((refund) => !isShortRefund(refund));
+    const back = returnsOf(cloud, id).filter((refund) => !isShortRefund(refund));
     const left =
       cents -
       sumBy(back, (refund) => costliestOf(cloud, id, linesOf(cloud, refund.id))) -
-      sumBy([sale, ...returned], paidTwiceCents) -
+      sumBy([sale, ...cloud.db.where('transactions', { payment_ref: id })], paidTwiceCents) -
       chargedByVoidCents(cloud, sale);
     return left > ROUNDING_CENTS ? { id, cents: left } : [];
   });

@@ -3,13 +3,14 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
-import { listedStockId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
   areTaken,
   cashier,
   cloud,
+  inDrawers,
   manager,
   messages,
   outcomes,
@@ -633,4 +634,137 @@ describe('goods that came back before their void', () => {
     await manager.push();
     expect([await stock(), await messages()]).toEqual([held, []]);
   });
+});
+
+describe('the reason of a movement', () => {
+  const DAYS = 24;
+  const BAGS = 50;
+
+  test.each(['Sale sold', 'Order called off', 'Order changed while it was packed'])(
+    'all goods of a sale are in stock again after its void, also where they had left for the reason "%s"',
+    async (reason) => {
+      const [held, cash] = [await stock(), inDrawers()];
+      expect(await areTaken(cashier, sale('sold', BAGS, AKUA), ofSale('sold', -BAGS, { reason }))).toEqual([
+        true,
+        true,
+      ]);
+      await pass(1);
+      const metadata = { counted_quantity: held - BAGS, counted_at: ago(0) };
+      await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+      // The losses of that month have been read. Then the customer brings all of it back.
+      await pass(35 * DAYS);
+      const undone = sale('sold', BAGS, { ...AKUA, outcome: 'voided', ...voided(ago(0), { cash: BAGS * 3200 }) });
+      const restock = movement(BAGS, {
+        adjustment_id: voidRestockId('sold', RICE),
+        reference_type: 'void',
+        reference_id: 'sold',
+      });
+      expect(await areTaken(manager, undone, restock)).toEqual([true, true]);
+      await pass(4 * DAYS);
+      await manager.push();
+      expect([await stock(), inDrawers(), await messages()]).toEqual([held, cash, []]);
+    },
+  );
+});
+
+describe('counts of others', () => {
+  let keeper: TestTill;
+  beforeEach(async () => {
+    keeper = await signInKeeper();
+  });
+
+  async function lost(): Promise<number[]> {
+    const owner = await cloud.signIn('abena');
+    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+    return rows.map(({ quantity }: JsonRecord) => quantity);
+  }
+
+  const ofCount = (reference_id: string, quantity_change: number, more: JsonRecord = {}) =>
+    movement(quantity_change, {
+      adjustment_type: 'restock',
+      reason: 'Physical count',
+      reference_type: 'count',
+      reference_id,
+      location_id: floorId(manager.storeId),
+      ...more,
+    });
+
+  const count = (id: string, counted_quantity: number, counted_at = ago(0)) =>
+    ofCount(id, 0, { metadata: { counted_quantity, counted_at } });
+
+  test('what somebody types anew is one change, also where a till without a network brings it days later', async () => {
+    const before = await stock();
+    const [first, second] = [count('count', before + 60), count('count', before + 50, ago(-0.1))];
+    await pass(24 * 3);
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+    await keeper.push(first, second);
+    expect([await stock(), await lost()]).toEqual([before + 50, []]);
+  });
+
+  test('what a manager has found more is lost once somebody takes it, also under the name of that count', async () => {
+    const before = await stock();
+    await manager.push(count('check', before + 50));
+    await cloud.advanceClock(HOUR_MS / 4);
+    // The first changes nothing: whoever counted has seen it.
+    await keeper.push(ofCount('check', 50, { timestamp: ago(2) }));
+    await keeper.push(ofCount('check', -50));
+    expect([await stock(), await lost()]).toEqual([before, [50]]);
+  });
+
+  test('goods that a count had brought are lost days later, also where a silent phone says it was within the hour', async () => {
+    const { deviceId } = await cloud.signIn('esi');
+    const before = await stock();
+    const read = (await messages()).length;
+    await pass(1);
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+    await keeper.push(count('delivery', before + 50));
+    const timestamp = ago(-0.5);
+    await pass(24 * 5);
+    const phone = await cloud.signIn('esi', 'adum', deviceId);
+    await phone.push(ofCount('delivery', -50, { timestamp }));
+    await pass(30);
+    await manager.push();
+    const isSeen = (await messages()).length > read || (await lost()).includes(50);
+    expect([await stock(), isSeen]).toEqual([before, true]);
+  });
+});
+
+describe('sales to come', () => {
+  const restock = (more = {}) => movement(50, { adjustment_type: 'restock', timestamp: ago(2), ...more });
+
+  test.each([
+    ['nobody has named it', {}],
+    ['somebody has named it by hand before it came', { reference_id: 'waiting' }],
+  ])('goods of a packed order that is cancelled are back in stock: %s', async (_, named) => {
+    const keeper = await signInKeeper();
+    const metadata = { counted_quantity: await stock(), counted_at: ago(0) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+    await cloud.advanceClock(HOUR_MS / 4);
+    const before = await stock();
+    // Whoever counted has seen them.
+    await keeper.push(restock(named));
+    await cashier.push(sale('waiting', 50, { ...AT_DOOR, ...AKUA }));
+    const packed = { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } };
+    await manager.push(ofSale('waiting', -50), change('waiting', packed));
+    await manager.succeed('POST', '/orders/waiting/cancel', { reason: 'Changed their mind' });
+    await pass(24);
+    await manager.push();
+    expect(await stock()).toBe(before);
+  });
+
+  test.each([undefined, 'manual'])('a sale comes in, whatever names it by hand before (%s)', async (reference_type) => {
+    const keeper = await signInKeeper();
+    await keeper.push(restock({ reference_type, reference_id: 'waiting' }));
+    expect(await areTaken(cashier, sale('waiting', 5), ofSale('waiting', -5))).toEqual([true, true]);
+  });
+
+  test.each([packedLineId('waiting', 'waiting-line'), missingLineId('waiting-line')])(
+    'an order comes in, whoever has used the id of its goods before (%s)',
+    async (adjustment_id) => {
+      const keeper = await signInKeeper();
+      await keeper.push(restock({ adjustment_id }));
+      expect(await areTaken(cashier, sale('waiting', 5, { ...AT_DOOR, ...AKUA }))).toEqual([true]);
+    },
+  );
 });

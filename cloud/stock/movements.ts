@@ -3,7 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { firstText } from '#lib/values.ts';
@@ -90,12 +90,13 @@ function applyMovement(
 
 interface Count extends Movement {
   found: number;
+  heardAt: string | null;
 }
 
 function newestCount(cloud: Cloud, location_id: string, product_id: string): Count | undefined {
   const count = cloud.db.find('stock_counts', { location_id, product_id });
   const movement = cloud.db.get('inventory_adjustments', count?.movement_id);
-  return count && movement && { ...movement, found: count.quantity };
+  return count && movement && { ...movement, found: count.quantity, heardAt: count.heard_at };
 }
 
 /** What is typed anew soon after is one change with its count, while nobody else has counted. */
@@ -107,8 +108,11 @@ function isOtherCount(cloud: Cloud, location: Location, movement: MovementCause,
   const ofCount = { reference_type: 'count', reference_id: countId, product_id };
   if (!cloud.db.find('inventory_adjustments', ofCount)) return false;
   const last = newestCount(cloud, location.id, product_id);
+  if (last?.reference_id !== countId || last.adjusted_by !== (movement.adjusted_by ?? null)) return true;
   const madeMs = parseTimeMs(movement.created_at) ?? cloud.now();
-  return last?.reference_id !== countId || madeMs > Date.parse(last.created_at) + TYPED_ANEW_WITHIN_MS;
+  // Nobody can prove when a device without a network has typed something, and others have seen the count by then.
+  if (cloud.now() > (parseTimeMs(last.heardAt) ?? Infinity) + DAY_MS) return true;
+  return madeMs > Date.parse(last.created_at) + TYPED_ANEW_WITHIN_MS;
 }
 
 const MOVED_AT = `SELECT total(quantity_change) FROM inventory_adjustments
@@ -170,11 +174,9 @@ export const OF_SALE = wordGroup('sale', 'return', 'void');
 
 const SHIPPED = wordGroup('consignment', 'transfer');
 
-/** A sale of this id would count what a delivery, a transfer or a count has moved as its own goods. */
-export const hasMovedOtherGoods = (cloud: Cloud, id: string): boolean =>
-  cloud.db
-    .where('inventory_adjustments', { reference_id: id })
-    .some(({ reference_type: type }) => type !== null && !OF_SALE.includes(type));
+/** A sale of this id would count what a delivery or a transfer has moved as its own goods. */
+export const hasShippedGoods = (cloud: Cloud, id: string): boolean =>
+  cloud.db.where('inventory_adjustments', { reference_id: id }).some((row) => SHIPPED.includes(row.reference_type));
 
 const isByHand = ({ reference_type: type }: Pick<MovementCause, 'reference_type'>): boolean =>
   !OF_SALE.includes(type) && !SHIPPED.includes(type);
@@ -232,10 +234,21 @@ export function knownMovement(cloud: Cloud, movement: MovementCause): Movement |
   return known && isSame(cloud, known, movement) ? known : undefined;
 }
 
-/** Call with a record whose id follows from another's: whatever was moved by hand in its name before stands by itself. */
+/** Call with a sale or return before it is here: whatever was moved by hand in its name stands by itself. */
 export function freeMovedGoods(cloud: Cloud, reference_id: string): void {
   for (const { id, reference_type } of cloud.db.where('inventory_adjustments', { reference_id }))
     if (!OF_SALE.includes(reference_type)) save(cloud, 'inventory_adjustments', { id, reference_id: id });
+}
+
+/** Whoever's own id it is gets the place. */
+export function giveWay(cloud: Cloud, known: Movement): void {
+  const movement_id = moveAside(cloud, 'inventory_adjustments', known);
+  for (const count of cloud.db.where('stock_counts', { movement_id: known.id }))
+    save(cloud, 'stock_counts', { ...count, movement_id });
+  // A count names itself, and so do its corrections.
+  for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }))
+    save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
+  renameNews(cloud, 'inventory_adjustments', known.id, movement_id);
 }
 
 /**
@@ -255,15 +268,7 @@ function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMov
     moveEarlier(cloud, location, known, firstText(movement.created_at) ?? known.created_at);
     return known;
   }
-  if (known) {
-    const movement_id = moveAside(cloud, 'inventory_adjustments', known);
-    for (const count of cloud.db.where('stock_counts', { movement_id: id }))
-      save(cloud, 'stock_counts', { ...count, movement_id });
-    // A count names itself, and so do its corrections.
-    for (const row of cloud.db.where('inventory_adjustments', { reference_id: id }))
-      save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
-    renameNews(cloud, 'inventory_adjustments', id, movement_id);
-  }
+  if (known) giveWay(cloud, known);
 
   const ofItself = counted === undefined ? null : id;
   const reference_type = firstText(movement.reference_type, ofItself && 'count');
@@ -275,8 +280,9 @@ function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMov
   const { product_id, created_at } = moved;
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {
-    save(cloud, 'stock_counts', { location_id: location.id, product_id, movement_id: id, quantity: counted });
-    count = { ...moved, found: counted };
+    const heard_at = cloud.nowIso();
+    save(cloud, 'stock_counts', { location_id: location.id, product_id, movement_id: id, quantity: counted, heard_at });
+    count = { ...moved, found: counted, heardAt: heard_at };
   }
   if (count && created_at <= count.created_at) holdToCount(cloud, location, count);
   if (location.location_type === 'agent_bag') {
