@@ -435,7 +435,7 @@ describe('orders', () => {
     const metadata = { fulfillmentMode: 'deliver_later', stockCapturedAt: packedAt };
     const count = { counted_quantity: 200, counted_at: countedAt };
     await till.push(
-      sale('s', 2, { metadata }),
+      sale('s', 2, { metadata, created_at: packedAt }),
       movement(-2, { reference_id: 's', timestamp: packedAt }),
       sale('s', 2, { metadata, payment_status: 'cancelled', updated_at: voidedAt }),
       movement(0, { adjustment_type: 'correction', reference_type: 'count', metadata: count }),

@@ -211,7 +211,7 @@ test('a Sales Rep takes goods out of their van by selling them, and not by hand'
 
 test('an order that two tills packed left the shelf with the first, which a count in between has seen', async () => {
   const counted = { counted_quantity: 140, counted_at: ago(20 / 60) };
-  await cashier.push(saleOnAccount('sold', 5, LATER));
+  await cashier.push(saleOnAccount('sold', 5, { ...LATER, created_at: ago(1) }));
   await manager.push(movement(-3, { adjustment_type: 'recount', metadata: counted }));
   await manager.push(ofSale('sold', -5, { ...packed, timestamp: ago(10 / 60) }));
   expect(await stock()).toBe(135);
@@ -260,6 +260,21 @@ test('no count has seen goods that came back after it', async () => {
   const again = ofSale('cancelled', 5, { reference_type: 'void', timestamp: earlier });
   expect(await areTaken(cashier, again)).toEqual([true]);
   expect(await stock()).toBe(before - 1);
+});
+
+test.each([
+  ['a sale', {}],
+  ['an order that waited', LATER],
+])('what a count has missed was not taken for %s of the next day, whatever that says', async (_, more) => {
+  const order = sale('sold', 5, more);
+  if (more === LATER) await rep.push(order);
+  await count((await stock()) - 5);
+  expect(await lost()).toEqual([5]);
+  await pass(24);
+  await rep.pull();
+  const held = await stock();
+  await rep.push(order, ofSale('sold', -5, { timestamp: ago(26) }));
+  expect([await lost(), await stock()]).toEqual([[5], held - 5]);
 });
 
 test('whoever counted yesterday has not seen what a manager takes back today, whatever its movement says', async () => {

@@ -30,11 +30,21 @@ export function noteClockError(cloud: Cloud, operation: Operation): void {
   if (record && !record.createdAt) save(cloud, 'clock_errors', { id: record.clockId, ahead_ms });
 }
 
+const madeHereMs = (cloud: Cloud, clockId?: string, createdAt?: string | null): number =>
+  (parseTimeMs(createdAt) ?? 0) - (cloud.db.get('clock_errors', clockId)?.ahead_ms ?? 0);
+
 /** No void is older than its sale, and no change older than the record that it changes. */
 function recordMadeMs(cloud: Cloud, operation: Operation): number {
   const known = recordsOf(cloud, operation).find(({ createdAt }) => createdAt);
-  const aheadMs = cloud.db.get('clock_errors', known?.clockId)?.ahead_ms ?? 0;
-  return (parseTimeMs(known?.createdAt) ?? 0) - aheadMs;
+  return madeHereMs(cloud, known?.clockId, known?.createdAt);
+}
+
+/** By the cloud's clock, or `at` if that is later. */
+export function noEarlierThanSold(cloud: Cloud, saleId: string | null, at: string): string {
+  const soldAt = cloud.db.get('transactions', saleId)?.created_at;
+  return soldAt && soldAt > at
+    ? toIso(Math.max(Date.parse(at), madeHereMs(cloud, `transactions:${saleId}`, soldAt)))
+    : at;
 }
 
 /** Sending a change again from Review makes it no newer, unless somebody has chosen it there over what is saved here. */

@@ -31,7 +31,7 @@ import {
   stockAt,
 } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
-import { noEarlierThanSent } from './made-at.ts';
+import { noEarlierThanSent, noEarlierThanSold } from './made-at.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -202,8 +202,9 @@ function undoneAt(authored: AuthoredOperation): string {
 }
 
 /**
- * By the cloud's clock. Whoever has counted has seen what was back by then, so goods come back with what brings them back,
- * and no earlier than their device can have kept that to itself. Nor do they leave after they came back.
+ * By the cloud's clock. Whoever has counted has seen what had left and what was back by then. So goods leave with their sale
+ * and come back with what brings them back, and no earlier than their device can have kept that to itself. Nor do they leave
+ * after they came back.
  */
 function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | undefined): string {
   const { cloud, actor, payload, clockAheadMs } = authored;
@@ -217,9 +218,10 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
       .flatMap((row) => (row.quantity_change * way > 0 ? row.created_at : []));
   if (change < 0) {
     const returnedId = returnedSaleOf(authored);
-    const backAt = backSince(cloud, returnedId ?? reference_id, product_id, returnedId !== null) ?? at;
+    const leftAt = noEarlierThanSent(cloud, authored, actor.store.id, noEarlierThanSold(cloud, reference_id, at));
+    const backAt = backSince(cloud, returnedId ?? reference_id, product_id, returnedId !== null) ?? leftAt;
     // What leaves again with a return leaves as its like came in.
-    return [at, backAt, ...(returnedId === null ? [] : timesOf(1))].sort()[0] ?? at;
+    return [leftAt, backAt, ...(returnedId === null ? [] : timesOf(1))].sort()[0] ?? leftAt;
   }
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   // Nothing comes back before it has left.
