@@ -330,6 +330,22 @@ test.each([
   expect(told).toMatchObject([{ body: expect.stringContaining('first work on a visit to Akua') }]);
 });
 
+test('nor by a wallet that a call asks for, or from a phone that was never in touch', async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  await pass(50);
+  await rep.push(ended('visit', 2.5), ended('another', 1.5));
+  await pass(LAST_MONTH);
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 100, ...AKUA };
+  const { registration_proof } = await rep.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  await rep.succeed('POST', '/payments/direct-receive', { ...wallet, visit_id: 'visit', registration_proof });
+  expect(await messages()).toMatchObject([{ type: 'earlier_day', body: expect.stringContaining('first work on') }]);
+  await rep.push(sale('sold', 1, { visit_id: 'another' }), ended('third', LAST_MONTH));
+  await pass(24);
+  await rep.push();
+  const told = (await messages()).filter(({ type }) => type === 'earlier_cash');
+  expect(told).toMatchObject([{ body: expect.stringContaining('work on 2 visits (Yaw') }]);
+});
+
 test('what a phone without a network did on a visit counts there, and nobody is bothered', async () => {
   await pass(50);
   await rep.push(ended('visit', 2.5));

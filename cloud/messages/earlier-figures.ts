@@ -2,20 +2,23 @@
 
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
 import type { Movement as Moved } from '#lib/trade/money/movements.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { firstText, sumBy } from '#lib/values.ts';
+import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { findDevice } from '../devices/admission.ts';
+import { visitText } from '../field/visits.ts';
 import { displayName } from '../members/members.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import { changedBy } from '../sales/lost-money.ts';
 import type { Movement, NewMovement } from '../stock/movements.ts';
-import { countedUntilMs, isOnDayBefore, monthBegan } from './earlier-work.ts';
+import { countedUntilMs, isOnDayBefore, monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
 import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
@@ -110,6 +113,35 @@ export function withLossesTold(
   return moved;
 }
 
+/**
+ * Sales Reps are paid by the visits of a month, and a phone that was kept off the network could add to one that is over.
+ * `time` is when the visit counts.
+ */
+export function tellOfEarlierVisit(
+  cloud: Cloud,
+  worker: Worker,
+  { id: record_id }: Row<'agent_visits'>,
+  time: string | null,
+  inWords: () => string | null,
+): void {
+  const { store, userId: user_id } = worker;
+  if (tellOfEarlierWork(cloud, worker, time, inWords) || !time || time >= monthBegan(cloud, store) || !inWords())
+    return;
+  const about = cloud.deviceKey ?? '';
+  gather(cloud, { kind: 'earlier_visits', record_id, store_id: store.id, at: time, user_id, about });
+}
+
+/** Call with a row that names visits before it is booked: none comes to something unread when its day is over. */
+export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonRecord): void {
+  for (const visitId of [row.visit_id, row.fulfillment_visit_id]) {
+    const visit = cloud.db.get('agent_visits', firstText(visitId));
+    if (!visit) continue;
+    const inWords = () =>
+      cloud.db.first(VISIT_HAS_WORK_SQL, visit.id) ? null : `first work on a ${visitText(cloud, visit)}`;
+    tellOfEarlierVisit(cloud, worker, visit, visit.ended_at ?? visit.deleted_at, inWords);
+  }
+}
+
 function tell(cloud: Cloud, news: News[], linesOf: (ofDay: News[], currency: string) => string[]): void {
   const [first] = news;
   const store = cloud.db.get('stores', first?.store_id);
@@ -126,7 +158,7 @@ function tell(cloud: Cloud, news: News[], linesOf: (ofDay: News[], currency: str
     by: first.user_id,
     type: 'earlier_cash',
     subject: 'Sales of earlier days that came only now',
-    body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day. Lost goods are in the report of their month, which you may have read.',
+    body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day. Lost goods and visits are in the reports of their month, which you may have read.',
     line: lines.join('\n'),
     isOfMany: true,
   };
@@ -171,3 +203,6 @@ export const tellOfEarlierLosses = (cloud: Cloud, news: News[]): void =>
     const cents = Math.round(sumBy(lost, (cost) => cost));
     return lost.length > 0 ? [`lost goods that had cost ${formatCurrency(cents, currency)}`] : [];
   });
+
+export const tellOfEarlierVisits = (cloud: Cloud, news: News[]): void =>
+  tell(cloud, news, ({ length }) => [`work on ${counted(length, 'visit')}`]);

@@ -40,20 +40,23 @@ export function monthBegan(cloud: Cloud, { timezone }: Row<'stores'>): string {
   return storeLocalDayBounds(first, timezone).startIso;
 }
 
+export type Worker = Pick<Actor, 'store' | 'userId'>;
+
 /**
- * Call with what is done, by a call or an upload. `time` is when it counts. `takesOff`: it lowers what a Sales Rep is paid by.
+ * Call with what is done, by a call or an upload. `time` is when it counts. Answers whether anybody had to be told.
+ * `takesOff`: it lowers what a Sales Rep is paid by.
  */
 export function tellOfEarlierWork(
   cloud: Cloud,
-  { store, userId }: Actor,
+  { store, userId }: Worker,
   time: string | null,
   inWords: () => string | null,
   takesOff = false,
-): void {
+): boolean {
   const isEarlier =
     isOfEarlierDay(cloud, store, time) || (takesOff && time !== null && time < monthBegan(cloud, store));
   const what = isEarlier && inWords();
-  if (!what) return;
+  if (!what) return false;
   const deed = {
     store_id: store.id,
     by: userId,
@@ -64,6 +67,7 @@ export function tellOfEarlierWork(
     line: what,
   };
   tellOf(cloud, deed);
+  return true;
 }
 
 /** `difference`: how much more the place holds by it. Most lines of a long count find what was on record. */

@@ -20,6 +20,7 @@ import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
 import { mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
+import { tellOfWorkAfterwards } from '../messages/earlier-figures.ts';
 import { chargeAwaited, chargeBeforePayment, mayHaveAccount } from '../sales/account-debts.ts';
 import { linesOf } from '../sales/returns.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
@@ -256,7 +257,9 @@ function book(cloud: Cloud, charge: Charge): void {
 function bookAsAsked(cloud: Cloud, charge: Charge): void {
   const { userId, deviceKey } = cloud;
   Object.assign(cloud, { userId: charge.user_id, deviceKey: charge.device_key });
+  const store = found(cloud.db.get('stores', charge.store_id), 'Outlet');
   try {
+    tellOfWorkAfterwards(cloud, { store, userId: charge.user_id }, asRecord(charge.checkout));
     book(cloud, charge);
   } finally {
     Object.assign(cloud, { userId, deviceKey });

@@ -8,6 +8,7 @@ import { isTableName } from '../../core/tables.ts';
 import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits.ts';
 import { bringBackVisits } from '../../field/visits.ts';
 import type { Actor } from '../../members/access.ts';
+import { tellOfWorkAfterwards } from '../../messages/earlier-figures.ts';
 import { noteLatePacker } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { mayLackRecords } from '../feed.ts';
@@ -44,7 +45,7 @@ import {
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork, tellOfWorkAfterwards } from './who-reads.ts';
+import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -211,7 +212,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
   cloud.madeMsOf = (field) => madeMsOf(authored, field);
   try {
     noteSameAgain(authored);
-    for (const row of rowsOf(authored)) tellOfWorkAfterwards(authored, row);
+    for (const row of rowsOf(authored)) tellOfWorkAfterwards(cloud, actor, row);
     const answer = applyWhatIsLeft(prepared);
     settleClashes(authored, clashes, removed);
     return answer;

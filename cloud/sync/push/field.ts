@@ -13,6 +13,7 @@ import {
   saveVisit,
   visitText,
 } from '../../field/visits.ts';
+import { tellOfEarlierVisit } from '../../messages/earlier-figures.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
@@ -98,7 +99,7 @@ export const agent_visits: EntityHandler = {
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
     const visit = saveVisit(cloud, authored.actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
     if (visit.started_at !== known?.started_at) {
-      tellOfEarlierWork(cloud, authored.actor, visit.started_at, () => visitText(cloud, visit));
+      tellOfEarlierVisit(cloud, authored.actor, visit, visit.started_at, () => visitText(cloud, visit));
     }
     linkToVisit(cloud, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);

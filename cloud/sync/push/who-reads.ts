@@ -1,7 +1,6 @@
 // Who reads of an upload beside its sender: those who run the outlet, and whoever is named in it.
 
 import { formatCurrency } from '#lib/money.ts';
-import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, isAtOrPast, knownStage, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
@@ -10,7 +9,6 @@ import { customerKindOf, customerPhonesMatch } from '#lib/trade/people/phone-key
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
-import { visitText } from '../../field/visits.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
@@ -140,20 +138,6 @@ export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
 export function tellOfEarlierDay(authored: AuthoredOperation, time: string | null): void {
   const { cloud, actor } = authored;
   tellOfEarlierWork(cloud, actor, time, () => tradeOf(authored));
-}
-
-/**
- * Call with a row that names visits before it is booked. Sales Reps are paid by how many came to something, so none does
- * unread when its day is over.
- */
-export function tellOfWorkAfterwards({ cloud, actor }: AuthoredOperation, row: JsonRecord): void {
-  for (const visitId of [row.visit_id, row.fulfillment_visit_id]) {
-    const visit = cloud.db.get('agent_visits', firstText(visitId));
-    if (!visit) continue;
-    const inWords = () =>
-      cloud.db.first(VISIT_HAS_WORK_SQL, visit.id) ? null : `first work on a ${visitText(cloud, visit)}`;
-    tellOfEarlierWork(cloud, actor, visit.ended_at ?? visit.deleted_at, inWords);
-  }
 }
 
 /**
