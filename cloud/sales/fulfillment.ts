@@ -18,7 +18,7 @@ import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
 import { deliveryTimes, stageMetadata } from './stages.ts';
 import { notePacked } from './taken-for-orders.ts';
-import { isTakenHome, mergeMetadata, noteCardBy, openDetails, stageAfter } from './transactions.ts';
+import { isTakenHome, mergeMetadata, openDetails, stageAfter, withCardTime } from './transactions.ts';
 
 export const FULFIL = 'orders:fulfill';
 
@@ -69,12 +69,12 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     at,
     placedAt: sale.placed_at,
   });
+  const merged = mergeMetadata(transaction?.metadata, details);
   const metadata: JsonRecord = {
-    ...mergeMetadata(transaction?.metadata, details),
+    ...(transaction ? withCardTime(cloud, transaction, merged) : merged),
     ...delivered,
     ...stageMetadata(stage),
   };
-  if (transaction) noteCardBy(cloud, transaction, metadata);
   const above = firstNumber(sent.version);
 
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());

@@ -289,6 +289,17 @@ describe('the card terminal', () => {
     await manager.succeed('PATCH', '/orders/sold/booking', edit);
     expect(cloud.cloud.db.number(TO_COUNT)).toBe(16_000);
   });
+
+  test.each([
+    ['paid for', () => sale('sold', 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed' })],
+    ['called off', () => operation('order_cancellations', { sale_id: 'sold', reason: 'Changed their mind' })],
+  ])('the slip of today shows what it has paid for an old order that is then %s', async (_, then) => {
+    await cashier.push(sale('sold', 5, { ...AT_DOOR, ...AKUA }));
+    await pass(9 * 24);
+    await manager.push(change('sold', { metadata: { card_paid_cents: 16_000 } }), then());
+    const slip = `SELECT substr(at, 1, 10) AS day, cents FROM money_movements WHERE sale_id = 'sold' AND ${ON_TERMINAL_SLIP}`;
+    expect(cloud.cloud.db.all(slip)).toEqual([{ day: ago(0).slice(0, 10), cents: 16_000 }]);
+  });
 });
 
 describe('goods that came back', () => {

@@ -257,9 +257,11 @@ function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transact
 
 const byCardCents = (details: unknown): number => nonNegativeCents(asRecord(details).card_paid_cents);
 
-/** Call with the details of an order before and after a device has changed them. */
-export function noteCardBy(cloud: Cloud, { id, metadata }: Transaction, after: JsonRecord): void {
-  if (byCardCents(after) > byCardCents(metadata)) save(cloud, 'sale_tenders', { id, card_by: cloud.userId });
+/** Call with the details of an order before and after a device has changed them. The terminal's slip shows it on that day. */
+export function withCardTime(cloud: Cloud, { id, metadata }: Transaction, after: JsonRecord): JsonRecord {
+  if (byCardCents(after) <= byCardCents(metadata)) return after;
+  save(cloud, 'sale_tenders', { id, card_by: cloud.userId });
+  return { ...after, cardPaidAt: toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now()) };
 }
 
 /** Whoever takes the last of an order's money says how it came. A colleague could call it a card's, and keep the cash. */
@@ -383,8 +385,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   }
 
   const sent: Upload['transaction'] = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };
-  const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
-  if (before) noteCardBy(cloud, before, metadata);
+  const merged = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
+  const metadata = before ? withCardTime(cloud, before, merged) : merged;
   const known = cloud.db.get('sales', sent.id);
   const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata, isVoid));
   const delivered = deliveryTimes(cloud, {

@@ -48,7 +48,7 @@ import {
   settleShortPick,
 } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import { isTakenHome, mergeMetadata, openDetails, saveTransaction } from '../../sales/transactions.ts';
+import { isTakenHome, mergeMetadata, openDetails, saveTransaction, withCardTime } from '../../sales/transactions.ts';
 import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteCardPayments } from './given-credit.ts';
@@ -371,8 +371,9 @@ function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
 function noteCardOfCalledOff(authored: AuthoredOperation, { id }: Sale, details: JsonRecord): void {
   const { cloud } = authored;
   const transaction = cloud.db.get('transactions', id);
-  const metadata = mergeMetadata(transaction?.metadata, openDetails(cloud, transaction, details));
-  save(cloud, 'transactions', { id, metadata });
+  if (!transaction) return;
+  const metadata = mergeMetadata(transaction.metadata, openDetails(cloud, transaction, details));
+  save(cloud, 'transactions', { id, metadata: withCardTime(cloud, transaction, metadata) });
   noteCardPayments(authored, id);
 }
 
