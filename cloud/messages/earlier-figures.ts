@@ -5,6 +5,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
 import type { Movement as Moved } from '#lib/trade/money/movements.ts';
@@ -95,10 +96,11 @@ const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost
 export function withLossesTold(
   cloud: Cloud,
   storeId: string,
-  { product_id, quantity_change, created_at, reference_id }: NewMovement,
+  { product_id, quantity_change, created_at, reference_id, reference_type }: NewMovement,
   move: () => Movement,
 ): Movement {
-  const isSold = quantity_change < 0 && cloud.db.get('transactions', firstText(reference_id));
+  const isSold =
+    quantity_change < 0 && OF_SALE.includes(reference_type) && cloud.db.get('transactions', firstText(reference_id));
   const movedAt = isSold ? null : firstText(created_at);
   const store = movedAt ? cloud.db.get('stores', storeId) : undefined;
   const until = store && monthBegan(cloud, store);

@@ -402,3 +402,44 @@ describe('who signed in elsewhere', () => {
     expect((await messages()).length).toBe(read + 1);
   });
 });
+
+describe('losses that name a sale', () => {
+  const DAYS = 24;
+
+  test.each<[string, JsonRecord]>([
+    ['nothing', {}],
+    ['a sale', { reference_id: 'sold' }],
+  ])('a manager reads of what a silent phone has lost last month, also where it names %s', async (_, named) => {
+    await signInKeeper();
+    const { deviceId } = await cloud.signIn('esi');
+    await cashier.push(sale('sold', 5), ofSale('sold', -5));
+    const before = await stock();
+    await pass(20 * DAYS);
+    const timestamp = ago(0);
+    await pass(14 * DAYS);
+    const read = (await messages()).length;
+    const phone = await cloud.signIn('esi', 'adum', deviceId);
+    await phone.push(movement(-50, { adjustment_type: 'damage', timestamp, ...named }));
+    await pass(2 * DAYS);
+    await manager.push();
+    expect([await stock(), (await messages()).length > read]).toEqual([before - 50, true]);
+  });
+
+  test.each<[string, JsonRecord]>([
+    ['nothing', {}],
+    ['the goods of a sale', { adjustment_id: 'taken', reference_id: 'sold' }],
+  ])('so they do of what a count has missed, on any phone, also where it names %s', async (_, named) => {
+    await signInKeeper();
+    await cashier.push(sale('sold', 5), ofSale('sold', -5, { adjustment_id: 'taken' }));
+    const before = await stock();
+    await pass(20 * DAYS);
+    const metadata = { counted_quantity: before - 50, counted_at: ago(0) };
+    await pass(14 * DAYS);
+    const read = (await messages()).length;
+    const keeper = await cloud.signIn('esi');
+    await keeper.push(movement(-50, { adjustment_type: 'recount', reason: 'Physical count', metadata, ...named }));
+    await pass(2 * DAYS);
+    await manager.push();
+    expect([await stock(), (await messages()).length > read]).toEqual([before - 50, true]);
+  });
+});

@@ -1,11 +1,22 @@
 // What is sold for less than the outlet charges is read about, unless its till could not know better.
 
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, edit, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
-import { DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId, type TestTill } from '#tests/cloud.ts';
-import { AKUA, AT_DOOR, LATER, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
+import { ago, areTaken, cashier, cloud, edit, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId, type TestTill } from '#tests/cloud.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  LATER,
+  movement,
+  ofSale,
+  operation,
+  RICE,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
 
 const reported = async (): Promise<JsonRecord[]> => {
   const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
@@ -662,4 +673,49 @@ test('the owner reads which prices a manager has lowered for a short time', asyn
   await cloud.advanceClock(HOUR_MS);
   await price(3200);
   expect(await told()).toEqual([expect.stringMatching(/Kwabena[^\n]+\n\n[^\n]+: ₵1.00 from [^\n]+ until [^\n]+$/)]);
+});
+
+describe('goods that were sold before their product came', () => {
+  /** In the report of agreed prices. */
+  const named = async (): Promise<string[]> => {
+    const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+    const { rows } = (await manager.succeed('GET', report)).data;
+    return rows.flatMap(({ sale_id }: JsonRecord) => (sale_id === 'order' ? sale_id : []));
+  };
+
+  test.each([
+    ['at their price', 3200, []],
+    ['for a little more than half of it', 1601, ['order']],
+  ])(
+    'a hundred bags of a product that is still to come, sold %s, are named where they were too cheap',
+    async (_, cents, seen) => {
+      const total_cents = 100 * cents;
+      const { payload, ...row } = sale('order', 100, { ...LATER, ...AKUA, total_cents });
+      const line = {
+        product_id: 'pepper',
+        product_name: 'Pepper',
+        unit_price_cents: cents,
+        subtotal_cents: total_cents,
+      };
+      const items = [{ ...payload.items[0], ...line }];
+      expect(await areTaken(cashier, { ...row, payload: { ...payload, items } })).toEqual([true]);
+      await pass(1);
+      const { catalog_id } = await cloud.row('stores', manager.storeId);
+      await manager.succeed('POST', `/merchants/${DEMO_BUSINESS.id}/catalogs/${catalog_id}/products`, {
+        id: 'pepper',
+        name: 'Pepper',
+        price_cents: 3200,
+        origin_store_id: manager.storeId,
+      });
+      await manager.push(movement(150, { adjustment_type: 'restock', product_id: 'pepper' }));
+      // Whoever packs it is honest.
+      const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+      expect(await areTaken(manager, ofSale('order', -100, { product_id: 'pepper' }), packed)).toEqual([true, true]);
+      await pass(4 * 24);
+      await manager.push();
+      expect(await messages()).toEqual([]);
+
+      expect(await named()).toEqual(seen);
+    },
+  );
 });

@@ -24,6 +24,7 @@ import { noteEarlierPrices } from '../messages/earlier-figures.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
+import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
 import { MOST_ROUNDED_CENTS } from './lines.ts';
 import { isReturn, linesOf, TOLERANCE } from './returns.ts';
 
@@ -284,4 +285,20 @@ export function noteSoldAtBriefPrices(cloud: Cloud): void {
     const store = cloud.db.get('stores', sale?.store_id);
     if (sale && store && !isReturn(sale)) noteLowPrices(cloud, store, sale, undefined, since);
   });
+}
+
+/** Call with a new product. It may have been sold before, as by a till that has it in Review. Its packs come behind it. */
+export function awaitPrices(cloud: Cloud, { id, store_id }: Row<'products'>): void {
+  if (!store_id || !cloud.db.find('transaction_items', { product_id: id })) return;
+  const news = { kind: 'sold_before', record_id: id, store_id, user_id: '', about: '', at: cloud.nowIso() };
+  gather(cloud, news, ROWS_COME_WITHIN_MS);
+}
+
+export function noteSoldBefore(cloud: Cloud, news: News[]): void {
+  const lines = news.flatMap(({ record_id }) => cloud.db.where('transaction_items', { product_id: record_id }));
+  for (const saleId of new Set(lines.map(({ transaction_id }) => transaction_id))) {
+    const sale = cloud.db.get('transactions', saleId);
+    const store = cloud.db.get('stores', sale?.store_id);
+    if (sale && store && !isReturn(sale)) noteLowPrices(cloud, store, sale, undefined, toIso(0));
+  }
 }

@@ -70,9 +70,15 @@ function correctionsOf(
 const BY_SHELF = `SELECT product_id, COALESCE(location_id, @floor) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM inventory_adjustments WHERE reference_id = @sale GROUP BY 1, 2 HAVING change <> 0`;
 
-/** The goods of a sale leave from one shelf together. Of several, the one that has given most. */
-const TAKEN_FROM = `(SELECT COALESCE(location_id, @floor) FROM inventory_adjustments
-  WHERE reference_id = @sale GROUP BY 1 ORDER BY sum(quantity_change), min(rowid) LIMIT 1)`;
+const takenFromSql = (which: string) => `(SELECT COALESCE(took.location_id, @floor) FROM inventory_adjustments took
+  JOIN products ON products.id = took.product_id WHERE took.reference_id = @sale AND ${which}
+  GROUP BY 1 ORDER BY sum(took.quantity_change), min(took.rowid) LIMIT 1)`;
+
+/** Of several shelves, the one that has given most. */
+const TAKEN_FROM = takenFromSql('TRUE');
+
+/** Goods that have yet to leave do so with the others. */
+const OWN_SHELF = `COALESCE(${takenFromSql('took.product_id = moved.product_id')}, ${TAKEN_FROM})`;
 
 /** Null while none of them has left. */
 export const shelfTakenFrom = (cloud: Cloud, { id, store_id }: Sale): string | null =>
@@ -82,16 +88,16 @@ export const shelfTakenFrom = (cloud: Cloud, { id, store_id }: Sale): string | n
  * Returned goods are restocked under the return's own name, and maybe in isolation. The floor gives what came back too
  * often, and what did not come back belongs where it left.
  */
-const WITH_RETURNS = `SELECT product_id, iif(sum(quantity_change) < 0, ${TAKEN_FROM}, @floor) AS location,
+const WITH_RETURNS = `SELECT product_id, iif(sum(quantity_change) < 0, ${OWN_SHELF}, @floor) AS location,
     round(sum(quantity_change), 6) AS change, ${BACK_AT}
-  FROM inventory_adjustments WHERE reference_id IN (
+  FROM inventory_adjustments moved WHERE reference_id IN (
     SELECT @sale UNION SELECT id FROM sale_returns WHERE sale_id = @sale AND status = 'completed')
   GROUP BY 1 HAVING change <> 0`;
 
-const AGAINST_LINES = `SELECT product_id, ${TAKEN_FROM} AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
+const AGAINST_LINES = `SELECT product_id, ${OWN_SHELF} AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM (SELECT product_id, quantity_change, created_at, reason, adjusted_by FROM inventory_adjustments WHERE reference_id = @sale
     UNION ALL SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity), NULL, NULL, NULL
-    FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL)
+    FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL) moved
   GROUP BY 1 HAVING change <> 0`;
 
 const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => recordIn(cloud.db.get('transactions', id), 'metadata');

@@ -3,6 +3,7 @@
 
 import { quantityText } from '#lib/quantity.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
@@ -13,7 +14,6 @@ import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
-import { OF_SALE } from '../stock/movements.ts';
 import { soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';

@@ -768,3 +768,112 @@ describe('sales to come', () => {
     },
   );
 });
+
+describe('a row named after a count', () => {
+  const DAYS = 24;
+
+  async function lost(): Promise<number[]> {
+    const owner = await cloud.signIn('abena');
+    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+    return rows.map(({ quantity }: JsonRecord) => quantity);
+  }
+
+  const ofCount = (quantity_change: number, more: JsonRecord) =>
+    movement(quantity_change, {
+      adjustment_type: 'recount',
+      reason: 'Physical count',
+      reference_type: 'count',
+      location_id: floorId(manager.storeId),
+      ...more,
+    });
+
+  const count = (counted_quantity: number, reference_id: string) =>
+    ofCount(0, { reference_id, metadata: { counted_quantity, counted_at: ago(0) } });
+
+  test.each([
+    ['has an id of its own', {}],
+    ['has the name of that count for its id', { adjustment_id: 'delivery' }],
+  ])('goods that are gone weeks after a count had found them are lost: what takes them %s', async (_, id) => {
+    const { deviceId } = await signInKeeper();
+    const before = await stock();
+    const at = (hours: number) => pass(hours).then(() => cloud.signIn('esi', 'adum', deviceId));
+    await (await at(0)).push(count(before + 50, 'delivery'));
+    await pass(1 * DAYS);
+    await manager.push(count(before + 50, 'check'));
+    await (await at(10 * DAYS)).push(ofCount(-50, { reference_id: 'delivery', ...id }));
+    expect([await stock(), await lost()]).toEqual([before, [50]]);
+  });
+
+  test('what a manager has found more is lost once somebody takes it, whatever its id', async () => {
+    const keeper = await signInKeeper();
+    const before = await stock();
+    await manager.push(count(before + 50, 'check'));
+    await keeper.push(ofCount(50, { reference_id: 'mine', timestamp: ago(2) }));
+    await keeper.push(ofCount(-50, { reference_id: 'mine', adjustment_id: 'mine' }));
+    expect([await stock(), await lost()]).toEqual([before, [50]]);
+  });
+
+  test.each(['other', 'order'])(
+    'goods of a cancelled order are back, whatever id names it by hand (%s)',
+    async (adjustment_id) => {
+      const keeper = await signInKeeper();
+      const found = (await stock()) + 50;
+      await manager.push(count(found, 'check'));
+      const timestamp = ago(2);
+      await pass(1);
+      await cashier.push(sale('order', 40, { ...AT_DOOR, ...AKUA }));
+      const packed = { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } };
+      await manager.push(ofSale('order', -40, { timestamp: ago(0) }), change('order', packed));
+      // Whoever counted has seen them.
+      await keeper.push(movement(50, { adjustment_type: 'restock', adjustment_id, reference_id: 'order', timestamp }));
+      await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+      expect(await stock()).toBe(found);
+    },
+  );
+});
+
+describe('back to its van', () => {
+  const VAN = DEMO_BUSINESS.vanId;
+
+  /** The rep has sold from another van for a day, which was given up since. */
+  async function driveAnother(): Promise<string> {
+    const vans = `/stores/${manager.storeId}/field-stock`;
+    const put = (quantity: number, location_id: string) =>
+      movement(quantity, { adjustment_type: 'correction', location_id });
+    const drive = (id: string) =>
+      manager.succeed('POST', `${vans}/${id}/assign`, { assigned_user_id: rep.userId, confirm_in_use: true });
+    const { id } = (await manager.succeed('POST', vans, { name: 'Borrowed van' })).data;
+    await drive(id);
+    await manager.push(put(1, id), put(100, VAN));
+    await rep.push(saleOnAccount('sold', 1), ofSale('sold', -1, { location_id: id }));
+    await drive(VAN);
+    await manager.succeed('DELETE', `${vans}/${id}`);
+    return id;
+  }
+
+  test.each([
+    ['nothing else', []],
+    ['goods that nobody knows, from a van that was given up', ['unknown']],
+  ])('a van holds what it held, less what was sold, if its rep takes too much, and %s', async (_, others) => {
+    await pass(50);
+    const location_id = await driveAnother();
+    const read = await messages();
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+    const [isTaken] = await areTaken(
+      rep,
+      visit('visit'),
+      saleOnAccount('order', 101, { ...LATER, visit_id: 'visit' }),
+      ...others.map((product_id) => ofSale('order', -1000, { product_id, location_id })),
+      ofSale('order', -60, { location_id: VAN }),
+      change('order', { metadata: { shortPick: { lines } } }),
+      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      delivered('order'),
+    );
+    expect(isTaken).toBe(true);
+    await pass(96);
+    await cashier.push(saleOnAccount('next', 1));
+    expect(await messages()).toEqual(read);
+    expect(await stock(VAN)).toBe(99);
+  });
+});

@@ -5,6 +5,7 @@ import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { DAY_MS, HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -169,9 +170,6 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
     holdToCount(cloud, location, count);
 }
 
-/** As what a movement names a sale or a return, whose goods it moves. */
-export const OF_SALE = wordGroup('sale', 'return', 'void');
-
 const SHIPPED = wordGroup('consignment', 'transfer');
 
 /** A sale of this id would count what a delivery or a transfer has moved as its own goods. */
@@ -234,10 +232,14 @@ export function knownMovement(cloud: Cloud, movement: MovementCause): Movement |
   return known && isSame(cloud, known, movement) ? known : undefined;
 }
 
+/** For what may not bear the name `taken`. Whoever sends a movement may have chosen that for its id as well. */
+const ownName = (id: string, taken: string | null): string => (id === taken ? seededUuid(`by itself:${id}`) : id);
+
 /** Call with a sale or return before it is here: whatever was moved by hand in its name stands by itself. */
 export function freeMovedGoods(cloud: Cloud, reference_id: string): void {
   for (const { id, reference_type } of cloud.db.where('inventory_adjustments', { reference_id }))
-    if (!OF_SALE.includes(reference_type)) save(cloud, 'inventory_adjustments', { id, reference_id: id });
+    if (!OF_SALE.includes(reference_type))
+      save(cloud, 'inventory_adjustments', { id, reference_id: ownName(id, reference_id) });
 }
 
 /** Whoever's own id it is gets the place. */
@@ -275,7 +277,7 @@ function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMov
   const named = firstText(movement.reference_id, ofItself);
   const isSales = !OF_SALE.includes(reference_type) && cloud.db.get('transactions', named) !== undefined;
   const isOther = reference_type === 'count' && isOtherCount(cloud, location, movement, named);
-  const reference_id = isSales || isOther ? id : named;
+  const reference_id = isSales || isOther ? ownName(id, named) : named;
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   let count = newestCount(cloud, location.id, product_id);

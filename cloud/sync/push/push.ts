@@ -19,7 +19,7 @@ import {
 import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
-import { noteSoldAtBriefPrices, tellApprover } from '../../sales/low-prices.ts';
+import { noteSoldAtBriefPrices, noteSoldBefore, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
@@ -81,6 +81,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     earlier_visits: tellOfEarlierVisits,
     unpaid_goods: tellOfUnpaidGoods,
     agreed_prices: tellApprover,
+    sold_before: noteSoldBefore,
     given_credit: tellOfGivenCredit,
     delivered_in_vain: tellOfPackedAsItWas,
   });

@@ -1,6 +1,6 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
-import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
+import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
@@ -27,7 +27,6 @@ import {
   knownMovement,
   type Movement,
   moveStock,
-  OF_SALE,
   stockAt,
 } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';

@@ -25,3 +25,6 @@ export const MOVEMENT_WORDS = Object.keys(MOVEMENT_KINDS) as MovementKind[];
 export const LOSSES = wordGroup(
   ...Object.entries(MOVEMENT_KINDS).flatMap(([kind, { isLoss }]) => (isLoss ? kind : [])),
 );
+
+/** As what a movement names a sale or a return, whose goods it moves. */
+export const OF_SALE = wordGroup('sale', 'return', 'void');
