@@ -7,7 +7,7 @@ import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { linesOf } from './returns.ts';
+import { linesOf, orderedLinesOf } from './returns.ts';
 
 /** More than rounding takes off all the lines of a sale: cut into thousands of them, its goods would cost nothing. */
 export const MOST_ROUNDED_CENTS = 10;
@@ -59,7 +59,8 @@ function byItsName({ db }: Cloud, line: JsonRecord): JsonRecord {
   const product = db.get('products', firstText(line.product_id));
   if (!product) return line;
   const holds = firstNumber(line.conversion_factor) ?? 1;
-  const packs = db.where('product_uom_stacks', { product_id: product.id, uom_id: firstText(line.selected_uom_id) });
+  const uom_id = firstText(line.selected_uom_id);
+  const packs = uom_id ? db.where('product_uom_stacks', { product_id: product.id, uom_id }) : [];
   const isKnown = packs.some(({ conversion_factor }) => Math.abs(conversion_factor - holds) <= holds * NEARLY);
   const unit = db.get('global_units', isKnown ? packs[0]?.uom_id : product.base_uom_id);
   const isPlain = isKnown || holds === 1;
@@ -81,6 +82,8 @@ export function saveLines(
   if (sentLines.length === 0) return;
   const before = linesOf(cloud, transaction.id);
   const gone = new Set(before.map(({ id }) => id));
+  // Once these are known, what is written here joins them, and the log need not read it again.
+  if (isSale) orderedLinesOf(cloud, transaction.id);
 
   sentLines.forEach((given, index) => {
     const sent = isSale ? asSold(given) : given;

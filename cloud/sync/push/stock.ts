@@ -60,16 +60,31 @@ const TAKE_BACK: NeededRight = ['take goods back', 'orders:refund'];
 
 const VOID: NeededRight = ['void sales', 'sales:void'];
 
+/** Its right is asked before it is applied, and each of the two needs to know. */
+function once<Answer>(
+  authored: AuthoredOperation,
+  name: string,
+  find: (authored: AuthoredOperation) => Answer,
+): Answer {
+  const { found } = authored;
+  if (!found.has(name)) found.set(name, find(authored));
+  return found.get(name) as Answer;
+}
+
 /** Reports go by these words as they are stored. */
 const causedBy = ({ payload }: AuthoredOperation): string => statusWord(payload.reference_type);
 
 const isCount = ({ payload }: AuthoredOperation): boolean => readStockCount(payload.metadata) !== null;
 
-const productIdOf = ({ entityId, payload }: AuthoredOperation): string =>
-  requireText({ product_id: entityId.split(':').at(-1), ...payload }, 'product_id');
+const productIdOf = (authored: AuthoredOperation): string =>
+  once(authored, 'product', ({ entityId, payload }) =>
+    requireText({ product_id: entityId.split(':').at(-1), ...payload }, 'product_id'),
+  );
 
-const changeOf = ({ payload }: AuthoredOperation): number =>
-  requireNumber({ quantity_change: payload.delta, ...payload }, 'quantity_change');
+const changeOf = (authored: AuthoredOperation): number =>
+  once(authored, 'change', ({ payload }) =>
+    requireNumber({ quantity_change: payload.delta, ...payload }, 'quantity_change'),
+  );
 
 /** The first stock of a listed product has an id that anybody can work out, and comes from whoever lists products. */
 function movementIdOf(authored: AuthoredOperation): string {
@@ -94,25 +109,16 @@ function saleWordOf(authored: AuthoredOperation): string {
 }
 
 const knownOf = (authored: AuthoredOperation): Movement | undefined =>
-  knownMovement(authored.cloud, {
-    id: movementIdOf(authored),
-    product_id: productIdOf(authored),
-    reference_type: namesSale(authored) ? saleWordOf(authored) : undefined,
-    reference_id: authored.payload.reference_id,
-    quantity_change: changeOf(authored),
-    adjusted_by: authored.actor.userId,
-  });
-
-/** Its right is asked before it is applied, and each of the two needs to know. */
-function once<Answer>(
-  authored: AuthoredOperation,
-  name: string,
-  find: (authored: AuthoredOperation) => Answer,
-): Answer {
-  const { found } = authored;
-  if (!found.has(name)) found.set(name, find(authored));
-  return found.get(name) as Answer;
-}
+  once(authored, 'known', ({ cloud, payload, actor }) =>
+    knownMovement(cloud, {
+      id: movementIdOf(authored),
+      product_id: productIdOf(authored),
+      reference_type: namesSale(authored) ? saleWordOf(authored) : undefined,
+      reference_id: payload.reference_id,
+      quantity_change: changeOf(authored),
+      adjusted_by: actor.userId,
+    }),
+  );
 
 /** A movement that names the sale itself is of no return. */
 const returnedSaleOf = (authored: AuthoredOperation): string | null =>
