@@ -31,8 +31,9 @@ export function isOnDayBefore(untilMs: number, { timezone }: Row<'stores'>, time
  * midnight may be posted after it.
  */
 const isOfEarlierDay = (cloud: Cloud, store: Row<'stores'>, time: string | null): boolean =>
+  isOnDayBefore(countedUntilMs(cloud), store, time) &&
   // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
-  isOnDayBefore(Math.min(countedUntilMs(cloud), cloud.isUpload ? sentUntilMs(cloud, store.id) : Infinity), store, time);
+  (!cloud.isUpload || isOnDayBefore(sentUntilMs(cloud, store.id), store, time));
 
 /** When the month began that is not yet paid, nor its losses read. */
 export function monthBegan(cloud: Cloud, { timezone }: Row<'stores'>): string {

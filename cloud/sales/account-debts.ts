@@ -39,8 +39,8 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
   const isAskedLater = isToCome && creditCents === 0 && !isTaken;
   const account_cents = isOwed || isAskedLater ? total_cents - moneyCents : creditCents;
   // A payment on the account may come ahead of its order, and would else still be there to be spent.
-  const isPaidAhead = moneyOf(cloud, saleId).paid > moneyCents;
-  const isAwaited = account_cents > 0 && (!isAskedLater || isPaidAhead);
+  const isPaidAhead = () => moneyOf(cloud, saleId).paid > moneyCents;
+  const isAwaited = account_cents > 0 && (!isAskedLater || isPaidAhead());
   const isSettled = cloud.db.get('sale_tenders', saleId)?.settled === 1;
   const debts_due_at = isAwaited ? (isSettled ? cloud.nowIso() : rowsComeBy(cloud)) : null;
   save(cloud, 'sale_tenders', { id: saleId, account_cents, debts_due_at });

@@ -31,11 +31,11 @@ function businessOf(cloud: Cloud, record: JsonRecord): unknown {
 
 /** Records that have not arrived yet may be named. */
 const foreignLinksOf = (cloud: Cloud, store: Row<'stores'>, row: JsonRecord): string[] =>
-  NAMED.flatMap(([field, table]) => {
-    const id = firstText(row[field]);
+  NAMED.filter(([field, table]) => {
+    const id = row[field] ? firstText(row[field]) : null;
     const record = id && (cloud.db.get(table, id) as JsonRecord | undefined);
-    return record && record.store_id !== store.id && businessOf(cloud, record) !== store.merchant_id ? [field] : [];
-  });
+    return record && record.store_id !== store.id && businessOf(cloud, record) !== store.merchant_id;
+  }).map(([field]) => field);
 
 /** A row that names another business's record would count in its reports there, and show its names and prices here. */
 export function assertOwnRecords(cloud: Cloud, store: Row<'stores'>, ...rows: JsonRecord[]): void {

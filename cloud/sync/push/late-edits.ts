@@ -26,10 +26,11 @@ const NEVER_LATE = ['id', 'store_id', 'tenant_id', 'product_id', 'version', 'bas
 /** Null for what has no place in the order of a device's edits. */
 function placeOf(authored: AuthoredOperation) {
   const { cloud, entityType, kind } = authored;
-  const queued_ms = parseTimeMs(authored.queuedAt);
   // Of a sale's changes each has effects of its own.
   const isOrdered = (isEdit(authored) && entityType !== 'transactions') || SENT_WITHOUT_VERSION.includes(entityType);
-  if (!isOrdered || queued_ms === null || !cloud.deviceKey || kind === 'create' || isRemoval(authored)) return null;
+  if (!isOrdered || !cloud.deviceKey || kind === 'create' || isRemoval(authored)) return null;
+  const queued_ms = parseTimeMs(authored.queuedAt);
+  if (queued_ms === null) return null;
   // Each outlet has its own price of a unit, and each product a unit of that name.
   const isNamedWhole = isTableName(entityType) && tableOf(entityType).primaryKey.length > 1;
   const id = [cloud.deviceKey, entityType, isNamedWhole ? authored.entityId : rowIdOf(authored)].join(':');

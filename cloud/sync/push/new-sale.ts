@@ -7,6 +7,7 @@ import { rungUpBy } from '#lib/trade/people/rung-up-by.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
 import { omit, requireNumber } from '../../core/input.ts';
+import { recordIn } from '../../core/known-rows.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { restoreCharge } from '../../payments/charge-proof.ts';
@@ -142,7 +143,10 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
   // Above the version of the till's own copy, which it then replaces.
   if (isInCash || isAtDoor || fitting !== said) save(cloud, 'transactions', { id }, { above: 1, touch: true });
   const stored = cloud.db.get('transactions', id);
-  if (stored) tellNamed(authored, stored.visit_id, stored.cashier_id, rungUpBy(stored));
+  if (stored) {
+    const ringer = rungUpBy({ ...stored, metadata: recordIn(stored, 'metadata') });
+    tellNamed(authored, stored.visit_id, stored.cashier_id, ringer);
+  }
   tellOfEarlierDay(authored, stored?.created_at ?? null);
   awaitDebts(cloud, id);
   if (!isVoided(sent)) holdFundsAgain(cloud, id);

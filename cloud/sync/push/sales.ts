@@ -11,6 +11,7 @@ import {
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { omit, pick } from '../../core/input.ts';
+import { recordIn } from '../../core/known-rows.ts';
 import { conflict } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
@@ -135,7 +136,7 @@ function isOverridden({ cloud, actor }: AuthoredOperation, details: JsonRecord):
 /** Nobody proves here who has let an order go. Whoever is said to have done so reads of it, if somebody else sends that. */
 function tellOfOverride(authored: AuthoredOperation, before: Row<'transactions'> | undefined, id: string): void {
   const deciderOf = (row: Row<'transactions'> | undefined) =>
-    firstText(asRecord(asRecord(row?.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY]).decided_by);
+    firstText(asRecord(recordIn(row, 'metadata')[COD_DELIVERY_OVERRIDE_METADATA_KEY]).decided_by);
   const decider = deciderOf(authored.cloud.db.get('transactions', id));
   if (decider !== deciderOf(before)) tellNamed(authored, null, decider);
 }
@@ -204,7 +205,7 @@ const isOfPacking = ({ cloud }: AuthoredOperation, refund: JsonRecord): boolean 
 
 /** What was to be paid at the door counts on the day on which its till says that it was. */
 function tellOfEarlierPayment(authored: AuthoredOperation, before: Row<'transactions'> | undefined, id: string): void {
-  const paidAt = firstText(asRecord(authored.cloud.db.get('transactions', id)?.metadata).paidAt);
+  const paidAt = firstText(recordIn(authored.cloud.db.get('transactions', id), 'metadata').paidAt);
   if (paidAt && paidAt !== asRecord(before?.metadata).paidAt) tellOfEarlierDay(authored, paidAt);
 }
 
