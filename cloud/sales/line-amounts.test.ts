@@ -89,6 +89,7 @@ test.each<[string, number[], total: number, seen: boolean]>([
   ['rounded by the till, thirds of a bag', [1067, 1067, 1066], 3200, false],
   ['cut into lines that are each a pesewa too cheap', Array(10).fill(319), 3190, true],
   ['a few pesewas below its lines', Array(10).fill(320), 3190, true],
+  ['less than a pesewa for each line below them', Array(10).fill(320), 3191, true],
 ])('a sale %s', async (_, cents, total_cents, seen) => {
   const quantity = 1 / cents.length;
   const lineOf = (subtotal_cents: number, index: number) => ({

@@ -226,12 +226,17 @@ export function noteLowPrices(
   const listed = sumBy(lines, (line) => Math.max(0, line.subtotal_cents));
   const paidShare = listed > 0 ? clamp(sale.total_cents / listed, 0, 1) : 1;
   let roundedOff = 0;
+  const inParts = new Set<string | null>();
   for (const line of lines) {
     if (againSince && line.updated_at && line.updated_at < againSince) continue;
     const paid = line.subtotal_cents * paidShare;
     const isCharged = (charge: number) => {
       const less = charge - paid;
-      if (less >= Math.min(1, MOST_ROUNDED_CENTS - roundedOff)) return false;
+      // Whole pesewas are never rounded, and a till has one line of the same goods: more of them are worth no more rounding.
+      const isWhole = !code && Math.abs(charge - Math.round(charge)) < TOLERANCE;
+      if (!isWhole) inParts.add(line.product_id);
+      const most = isWhole ? TOLERANCE : Math.min(1, inParts.size - roundedOff, MOST_ROUNDED_CENTS - roundedOff);
+      if (less >= most) return false;
       roundedOff += Math.max(0, less);
       return true;
     };
