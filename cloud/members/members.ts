@@ -60,11 +60,21 @@ export const leadersOf = (cloud: Cloud, store_id: string): Member[] =>
     .where('store_members', { store_id, status: 'active', deleted_at: null })
     .filter(({ role }) => RUNS_OUTLET.includes(role));
 
+/** What is done at a warehouse stands under an outlet at which its people may never have worked, and some have left since. */
+export function workerOf(cloud: Cloud, storeId: string, userId: string | null): Member | undefined {
+  const merchantOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
+  const isColleague = ({ store_id }: Member) => merchantOf(store_id) === merchantOf(storeId);
+  return (
+    membershipOf(cloud, storeId, userId ?? '') ??
+    cloud.db.where('store_members', { user_id: userId ?? '' }).find(isColleague)
+  );
+}
+
 /** Who reads of what somebody could do alone. Nobody else decides about the owner. */
 export function othersInCharge(cloud: Cloud, store_id: string, userId: string | null): Member[] {
-  const member = membershipOf(cloud, store_id, userId ?? '');
-  if (!member || countsAs(member.role) === 'owner') return [];
-  return leadersOf(cloud, store_id).filter(({ id }) => id !== member.id);
+  const member = workerOf(cloud, store_id, userId);
+  if (member && countsAs(member.role) === 'owner') return [];
+  return leadersOf(cloud, store_id).filter(({ id }) => id !== member?.id);
 }
 
 /** The job that a request names. An outlet has one owner. */

@@ -5,8 +5,9 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, drawer, manager, messages, pass, readBy, signInKeeper, stock } from '#tests/adum.ts';
-import { DEMO_BUSINESS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { cloudCalls, type PushedOperation } from '#tests/cloud-calls.ts';
+import { addMember } from '../members/members.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import {
   AKUA,
@@ -441,5 +442,32 @@ describe('losses that name a sale', () => {
     await pass(2 * DAYS);
     await manager.push();
     expect([await stock(), (await messages()).length > read]).toEqual([before - 50, true]);
+  });
+});
+
+describe('losses at the warehouse', () => {
+  const DAYS = 24;
+
+  test.each([
+    ['at all outlets', true],
+    ['at the other outlet alone', false],
+  ])('whoever works %s: it is told what they have lost at the warehouse last month', async (_, isEverywhere) => {
+    const { esi } = DEMO_PEOPLE;
+    const { id: store_id } = DEMO_OUTLETS.tafo;
+    cloud.cloud.write(() => addMember(cloud.cloud, { store_id, user_id: esi.id, role: 'storekeeper' }));
+    if (!isEverywhere)
+      cloud.cloud.db.run('DELETE FROM store_members WHERE store_id = ? AND user_id = ?', DEMO_OUTLETS.adum.id, esi.id);
+    const { deviceId } = await cloud.signIn('esi', 'tafo');
+    await pass(20 * DAYS);
+    const timestamp = ago(0);
+    await pass(14 * DAYS);
+    const phone = await cloud.signIn('esi', 'tafo', deviceId);
+    const { warehouseId: location_id } = DEMO_BUSINESS;
+    await phone.push(movement(-50, { adjustment_type: 'damage', store_id, location_id, timestamp }));
+    await pass(2 * DAYS);
+    const owners = [await cloud.signIn('abena'), await cloud.signIn('abena', 'tafo')];
+    await owners[0]?.push();
+    const told = await Promise.all(owners.map((owner) => messages(owner)));
+    expect(told.flat().some(({ body }) => String(body).includes('lost goods'))).toBe(true);
   });
 });

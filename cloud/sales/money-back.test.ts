@@ -1,6 +1,6 @@
 // What goes back to a customer for a return or a void.
 
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import {
   decidedRefundCreditId,
@@ -21,6 +21,7 @@ import {
   inDrawer,
   inDrawers,
   manager,
+  messages,
   outcomes,
   owed,
   pass,
@@ -574,4 +575,26 @@ test.each([
   await cashier.succeed('GET', `/payments/verify/${payment_ref}`);
   expect(await cloud.row('charges', payment_ref)).toMatchObject({ status: 'success', flagged });
   expect(await owed()).toBe(0);
+});
+
+describe('a void of a cancelled order', () => {
+  const CENTS = 5 * 3200;
+
+  test.each([
+    ['a manager, who had not heard of that', 'manager', 0, 0],
+    ['a cashier, who may not do that', 'cashier', CENTS, -CENTS],
+  ])('an order that was paid and cancelled is voided by %s', async (_, who, cash, credit) => {
+    const before = await owed();
+    await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+    const voidedAt = ago(0);
+    await pass(1);
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    expect([inDrawer('order'), (await owed()) - before]).toEqual([CENTS, -CENTS]);
+
+    const till = who === 'manager' ? manager : cashier;
+    await till.push(sale('order', 5, { ...AKUA, outcome: 'voided', ...voided(voidedAt, { cash: CENTS }) }));
+    await pass(4 * 24);
+    await manager.push();
+    expect([inDrawer('order'), (await owed()) - before, await messages()]).toEqual([cash, credit, []]);
+  });
 });

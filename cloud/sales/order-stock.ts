@@ -70,15 +70,21 @@ function correctionsOf(
 const BY_SHELF = `SELECT product_id, COALESCE(location_id, @floor) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM inventory_adjustments WHERE reference_id = @sale GROUP BY 1, 2 HAVING change <> 0`;
 
-const takenFromSql = (which: string) => `(SELECT COALESCE(took.location_id, @floor) FROM inventory_adjustments took
-  JOIN products ON products.id = took.product_id WHERE took.reference_id = @sale AND ${which}
-  GROUP BY 1 ORDER BY sum(took.quantity_change), min(took.rowid) LIMIT 1)`;
+const shelfSql = (which: string, order: string) => `(SELECT COALESCE(took.location_id, @floor)
+  FROM inventory_adjustments took JOIN products ON products.id = took.product_id
+  WHERE took.reference_id = @sale AND ${which} GROUP BY 1 ${order}, min(took.rowid) LIMIT 1)`;
+
+const MOST_GIVEN = 'ORDER BY sum(took.quantity_change)';
+const OF_THESE = 'took.product_id = moved.product_id';
 
 /** Of several shelves, the one that has given most. */
-const TAKEN_FROM = takenFromSql('TRUE');
+const TAKEN_FROM = shelfSql('TRUE', MOST_GIVEN);
 
 /** Goods that have yet to leave do so with the others. */
-const OWN_SHELF = `COALESCE(${takenFromSql('took.product_id = moved.product_id')}, ${TAKEN_FROM})`;
+const OWN_SHELF = `COALESCE(${shelfSql(OF_THESE, MOST_GIVEN)}, ${TAKEN_FROM})`;
+
+/** The one that got them gives back what came too often. */
+const GOT_MORE = shelfSql(OF_THESE, 'HAVING sum(took.quantity_change) > 0 ORDER BY sum(took.quantity_change) DESC');
 
 /** Null while none of them has left. */
 export const shelfTakenFrom = (cloud: Cloud, { id, store_id }: Sale): string | null =>
@@ -88,13 +94,13 @@ export const shelfTakenFrom = (cloud: Cloud, { id, store_id }: Sale): string | n
  * Returned goods are restocked under the return's own name, and maybe in isolation. The floor gives what came back too
  * often, and what did not come back belongs where it left.
  */
-const WITH_RETURNS = `SELECT product_id, iif(sum(quantity_change) < 0, ${OWN_SHELF}, @floor) AS location,
+const WITH_RETURNS = `SELECT product_id, iif(sum(quantity_change) < 0, ${OWN_SHELF}, COALESCE(${GOT_MORE}, @floor)) AS location,
     round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM inventory_adjustments moved WHERE reference_id IN (
     SELECT @sale UNION SELECT id FROM sale_returns WHERE sale_id = @sale AND status = 'completed')
   GROUP BY 1 HAVING change <> 0`;
 
-const AGAINST_LINES = `SELECT product_id, ${OWN_SHELF} AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
+const AGAINST_LINES = `SELECT product_id, COALESCE(iif(sum(quantity_change) > 0, ${GOT_MORE}, NULL), ${OWN_SHELF}) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM (SELECT product_id, quantity_change, created_at, reason, adjusted_by FROM inventory_adjustments WHERE reference_id = @sale
     UNION ALL SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity), NULL, NULL, NULL
     FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL) moved

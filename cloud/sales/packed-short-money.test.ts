@@ -22,10 +22,9 @@ describe('by card', () => {
   const CENTS = BAGS * 3200;
 
   test.each([
-    ['before that, is out of the drawer on that day', true, -CENTS, []],
-    // Nobody counts the slip of that day again.
-    ['after that, has never been handed back', false, 0, ['earlier_cash']],
-  ])('money that is said to have come %s', async (_, isBefore, cents, told) => {
+    ['before that, is out of the drawer on that day', true, -CENTS],
+    ['after that, has never been handed back', false, 0],
+  ])('money that is said to have come %s', async (_, isBefore, cents) => {
     await pass(50);
     await rep.push(sale('order', BAGS, { ...AT_DOOR, ...AKUA }));
     const byCard = [
@@ -41,7 +40,7 @@ describe('by card', () => {
     expect(drawer('order').every(([day]) => day === ago(0).slice(0, 10))).toBe(true);
     await pass(96);
     await cashier.push(sale('next', 1));
-    expect([inDrawer('order'), (await messages()).map(({ type }) => type)]).toEqual([cents, told]);
+    expect([inDrawer('order'), await messages()]).toEqual([cents, []]);
   });
 });
 

@@ -29,6 +29,7 @@ import {
   change,
   delivered,
   LATER,
+  ledgerRow,
   movement,
   ofSale,
   RICE,
@@ -876,4 +877,104 @@ describe('back to its van', () => {
     expect(await messages()).toEqual(read);
     expect(await stock(VAN)).toBe(99);
   });
+});
+
+describe('back where they left', () => {
+  const { warehouseId } = DEMO_BUSINESS;
+
+  test.each([
+    ['the warehouse', { location_id: warehouseId }],
+    ['the floor', {}],
+  ])('goods of an order that left %s come back to no other place', async (_, from) => {
+    await cashier.push(sale('order', 10, { ...LATER, ...AKUA }));
+    const items = [{ id: 'order-line', quantity: 9 }];
+    await manager.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+    const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+    expect(await areTaken(rep, ofSale('order', -9, from), packed)).toEqual([true, true]);
+    const held = [await stock(), await stock(warehouseId)];
+    // The order holds 9, so whatever is said to have come back is evened out.
+    expect(await areTaken(cashier, ofSale('order', 50, { location_id: warehouseId }))).toEqual([true]);
+    expect([await stock(), await stock(warehouseId)]).toEqual(held);
+  });
+});
+
+describe('a void that was earlier', () => {
+  const DAYS = 24;
+  const BAGS = 50;
+
+  const undone = (at: string) =>
+    sale('sold', BAGS, { ...AKUA, outcome: 'voided', updated_at: at, ...voided(at, { cash: BAGS * 3200 }) });
+
+  test.each([
+    ['nobody', null],
+    ['a cashier, who may not void', 'akosua'],
+  ] as const)(
+    'all goods of a void stay in stock though %s says that it was voided before the last count',
+    async (_, person) => {
+      const [held, cash] = [await stock(), inDrawers()];
+      await cashier.push(sale('sold', BAGS, AKUA), ofSale('sold', -BAGS));
+      await pass(1);
+      const beforeCount = ago(0);
+      await pass(1);
+      const metadata = { counted_quantity: held - BAGS, counted_at: ago(0) };
+      await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+      // The losses of that month have been read. Then the customer brings all of it back.
+      await pass(35 * DAYS);
+      const restock = movement(BAGS, {
+        adjustment_id: voidRestockId('sold', RICE),
+        reference_type: 'void',
+        reference_id: 'sold',
+      });
+      expect(await areTaken(manager, undone(ago(0)), restock)).toEqual([true, true]);
+      await pass(1);
+
+      if (person) {
+        const phone = await cloud.signIn(person);
+        await phone.push(sale('sold', BAGS, { ...AKUA, payment_status: 'cancelled', updated_at: beforeCount }));
+      }
+
+      await pass(4 * DAYS);
+      await manager.push();
+      expect([await stock(), inDrawers(), await messages()]).toEqual([held, cash, []]);
+    },
+  );
+});
+
+describe('back before a count', () => {
+  const HOURS = 35 * 24;
+
+  test.each([
+    ['are back', [], 1, []],
+    ['count as lost, and that is told, where a crumb had left last month', [-0.001], 60, ['earlier_cash']],
+  ])(
+    'goods that were missing of an order, and are said to have come back last month, %s',
+    async (_, crumbs, gone, told) => {
+      await pass(50);
+      // More than there is, so nobody wonders that some of it is missing.
+      await cashier.push(
+        saleOnAccount('order', 300, LATER),
+        ledgerRow('debit', 960_000, { ...AKUA, transaction_id: 'order' }),
+      );
+      await pass(48);
+      const metadata = { counted_quantity: await stock(), counted_at: ago(0) };
+      await manager.push(movement(0, { adjustment_type: 'correction', metadata }));
+      await pass(HOURS);
+      const [before, read] = [await stock(), await messages()];
+      const phone = await cloud.signIn('yaw');
+      const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+      const taken = await areTaken(
+        phone,
+        ...crumbs.map((quantity) => ofSale('order', quantity, { timestamp: ago(HOURS + 40) })),
+        ofSale('order', -60, { timestamp: ago(0) }),
+        change('order', { metadata: { shortPick: { lines, decidedAt: ago(HOURS + 30) } } }),
+        ofSale('order', 59, { timestamp: ago(HOURS + 30) }),
+        change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      );
+      expect(taken).not.toContain(false);
+      await pass(96);
+      await cashier.push();
+      const types = (await messages()).slice(read.length).map(({ type }) => type);
+      expect([Math.round(before - (await stock())), types]).toEqual([gone, told]);
+    },
+  );
 });

@@ -103,6 +103,8 @@ function readTransaction(authored: AuthoredOperation) {
   const { paidTwice, ...details } = asRecord(given.metadata);
   const ofReturn = isReturn(known ?? given);
   const voids = isVoided(given) && mayDo(authored, VOID);
+  // Whoever may not undo a sale sends it as others have left it.
+  const standing = known && !voids && isVoided(given) && isVoided(known) ? known : undefined;
   const unsaid = [...(voids ? [] : ['void']), ...(mayDo(authored, DECIDE) ? [] : ['decidedRefund'])];
   const said = known ? SAID[ofReturn ? 'return' : 'sale'] : SAID[ofReturn ? 'newReturn' : 'newSale'];
   const metadata =
@@ -120,6 +122,7 @@ function readTransaction(authored: AuthoredOperation) {
     ...(returnedId && { payment_ref: returnedId }),
     // Whoever takes goods back, or packs too few, pays from the shop's drawer.
     ...(ofReturn && { visit_id: null }),
+    ...(standing && pick(standing, ['payment_status', 'outcome', 'updated_at'])),
     metadata,
   };
   return { id, sent, known, paidTwice, onlyCloses };
