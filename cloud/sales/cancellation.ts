@@ -72,13 +72,14 @@ export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
   save(cloud, 'sales', { id: saleId, lifecycle_status: 'voided' });
 }
 
-function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale): void {
-  const taken = cloud.db.all<{ product_id: string; location_id: string | null; change: number }>(
-    `SELECT product_id, location_id, sum(quantity_change) AS change FROM inventory_adjustments
-     WHERE reference_id = ? GROUP BY product_id, location_id HAVING change < 0`,
+/** Whoever has counted since the order was cancelled has seen its goods, however late the cloud hears of that. */
+function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: string): void {
+  const taken = cloud.db.all<{ product_id: string; location_id: string | null; change: number; left_at: string }>(
+    `SELECT product_id, location_id, sum(quantity_change) AS change, max(created_at) AS left_at
+     FROM inventory_adjustments WHERE reference_id = ? GROUP BY product_id, location_id HAVING change < 0`,
     sale.id,
   );
-  for (const { product_id, location_id, change } of taken) {
+  for (const { product_id, location_id, change, left_at } of taken) {
     moveStock(cloud, requireLocation(cloud, actor.store, location_id), {
       product_id,
       location_id,
@@ -88,6 +89,7 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale): void {
       adjusted_by: actor.userId,
       reference_type: 'void',
       reference_id: sale.id,
+      created_at: left_at > cancelledAt ? left_at : cancelledAt,
     });
   }
 }
@@ -105,6 +107,7 @@ export function cancelOrder(
   sale: Sale,
   reason: string,
   cancelledAt = cloud.nowIso(),
+  backAt = cancelledAt,
 ): { alreadyCancelled: boolean } {
   const { id, lifecycle_status, fulfillment_status } = sale;
   if (CANCELLED.includes(lifecycle_status)) return { alreadyCancelled: true };
@@ -125,7 +128,7 @@ export function cancelOrder(
 
   noteUndecidedRefund(cloud, id);
   giveMoneyBack(cloud, sale, reason, actor.userId);
-  giveStockBack(cloud, actor, sale);
+  giveStockBack(cloud, actor, sale, backAt);
   const metadata = {
     ...asRecord(cloud.db.get('transactions', id)?.metadata),
     ...stageMetadata('cancelled'),

@@ -443,6 +443,19 @@ describe('orders', () => {
     expect(await riceStock()).toBe(200);
   });
 
+  test('whoever has counted since an order was cancelled has seen its goods, though the cloud hears of that last', async () => {
+    const till = await cloud.signIn('kwabena');
+    const [packedAt, cancelled_at, countedAt] = [30, 20, 10].map((minutes) => toIso(nowMs() - minutes * MINUTE_MS));
+    const count = { counted_quantity: 200, counted_at: countedAt };
+    await till.push(
+      sale('s', 2, LATER),
+      movement(-2, { reference_id: 's', timestamp: packedAt }),
+      movement(0, { adjustment_type: 'correction', reference_type: 'count', metadata: count }),
+      operation('order_cancellations', { sale_id: 's', reason: 'Not needed', cancelled_at }),
+    );
+    expect(await riceStock()).toBe(200);
+  });
+
   test('the goods of a voided sale, of which a return was refused, count once however late their own movement comes', async () => {
     const till = await cloud.signIn('kwabena');
     const ofReturn = { reference_type: 'return', reference_id: 'r', metadata: { originalTransactionId: 's' } };

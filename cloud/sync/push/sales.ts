@@ -434,7 +434,8 @@ export const order_cancellations: EntityHandler = {
     const { cloud, actor, payload, clockAheadMs } = authored;
     const at = timeHere(cloud, payload.cancelled_at, clockAheadMs);
     const sale = saleOf(authored);
-    const answer = cancelOrder(cloud, actor, sale, firstText(payload.reason) ?? 'Cancelled', at);
+    const backAt = noEarlierThanSent(cloud, authored, actor.store.id, at);
+    const answer = cancelOrder(cloud, actor, sale, firstText(payload.reason) ?? 'Cancelled', at, backAt);
     tellOfTakenOrder(cloud, actor, sale);
     tellOfEarlierOrder(cloud, actor, sale);
     return answer;

@@ -1,5 +1,6 @@
 // Somebody counts a busy shelf or a van. They see what lies there, whatever the devices and the cloud have heard by then.
 import { reportOf } from '#lib/attempt.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { floorId } from '../../../cloud/stock/locations.ts';
 import { stockAt } from '../../../cloud/stock/movements.ts';
@@ -62,6 +63,16 @@ function isAnyUndoneTwice({ cloud: { cloud } }: Shop, unheard: JsonRecord[]): bo
   );
 }
 
+const CANCELLED_AT_TILL = `SELECT entity_id AS id FROM sync_queue WHERE entity_type = 'order_cancellations'
+    AND conflict_resolution IS NOT 'server_wins'
+  UNION SELECT entity_id FROM sent_changes WHERE entity_type = 'order_cancellations'`;
+
+/** The cloud puts the goods of an order back, so no device tells of them. Some may be on the shelf by then, some not. */
+async function isAnyCancelledUnheard({ cloud: { cloud }, tills }: Shop): Promise<boolean> {
+  const cancelled = await Promise.all(tills.map((till) => till.peek<{ id: string }>(CANCELLED_AT_TILL)));
+  return cancelled.flat().some(({ id }) => !CALLED_OFF.includes(String(cloud.db.get('sales', id)?.lifecycle_status)));
+}
+
 async function count(shop: Shop, till: Till, placeId: string, productId: string, missing: number): Promise<void> {
   const { time, books } = shop;
   const { storeId, page, person: actorName } = till;
@@ -70,6 +81,7 @@ async function count(shop: Shop, till: Till, placeId: string, productId: string,
 
   const moves = await readUnheard(shop);
   if (!moves || isAnyUndoneTwice(shop, moves) || shop.tills.some(({ isRecovering }) => isRecovering)) return;
+  if (await isAnyCancelledUnheard(shop)) return;
   const { beginnings } = books.section(Shelves);
   const key = `${placeId} ${productId}`;
   beginnings.set(key, (beginnings.get(key) ?? 0) - missing);
