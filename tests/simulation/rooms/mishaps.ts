@@ -59,6 +59,8 @@ const happenings: Record<string, Happening> = {
     await shop.everybodyDone();
     if (till.isRecovering || (await till.unsentMarks())?.length !== 0) return;
     const minutes = dice.pick([-180, -1, 1, 12, 45]);
+    // An error of a minute passes for a slow line, so what was sent before could not be dated if it had to come again.
+    if (Math.abs(minutes) === 1) shop.backup.drop();
     await shop.reload(till, () => {
       shop.time.note(till.name, `has its clock ${minutes} minutes further back`);
       till.setClockBackUnseen(minutes * MINUTE_MS);
