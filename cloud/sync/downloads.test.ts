@@ -6,7 +6,7 @@ import { newSyncUuid, sha256Hex } from '#lib/ids.ts';
 import { DAY_MS, nowIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, demoCustomerId, startTestCloud, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { backUp } from '../testing/backup.ts';
-import { movement, operation, RICE, sale } from '../testing/operations.ts';
+import { AKUA, LATER, movement, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 const { adum, tafo } = DEMO_OUTLETS;
@@ -152,6 +152,19 @@ test('a refused upload does not make the cloud forget that it was set back', asy
   expect(await send(change('Akua'))).toMatchObject({ status: 409, body: { conflicts: [{}] } });
   const [result] = await till.push(operation('sales', { id: 'of another till', notes: 'Ring twice' }, 'update'));
   expect(result).toMatchObject({ reason: 'record_lost' });
+});
+
+test('for store credit that is spent already no till waits as for a lost record', async () => {
+  const till = await cloud.signIn('kwabena');
+  const setBack = backUp(cloud.cloud);
+  await cloud.change('customers', 'update', { id: AKUA.customer_id, name: 'Akua Mensah' });
+  const { cursor, mark }: Record<string, any> = await till.pull();
+  setBack();
+  await till.call('POST', '/sync/push', { ...till.pushBody([]), feed: { cursor, mark } });
+  const spent = operation('use_credit_allocations', { ...AKUA, sale_id: 'order', amount_cents: 500 });
+  const lost = operation('use_credit_allocations', { ...AKUA, sale_id: 'of another till', amount_cents: 500 });
+  const results = await till.push(saleOnAccount('order', 1, LATER), spent, lost);
+  expect(results.map(({ reason }) => reason)).toEqual([undefined, 'store_credit_awaited', 'record_lost']);
 });
 
 test('only who was told of a place that is lost makes the cloud know that it was set back', async () => {

@@ -70,7 +70,10 @@ function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amo
   }
 }
 
-/** The customer's money may come behind what it pays, as after an upload that broke off. */
+/**
+ * The customer's money may come behind what it pays, as after an upload that broke off. That lacks no record, for which a
+ * device would wait without counting its tries once the cloud was set back.
+ */
 const TRIES_AHEAD_OF_CREDIT = 2;
 
 /** Of two tills that spend the same store credit, the second finds only what is left. The rest stays owed. */
@@ -79,7 +82,8 @@ function creditThatCounts({ cloud, retryCount }: AuthoredOperation, saleId: stri
   const orders = openOrdersOfCustomer(cloud, cloud.db.get('sales', saleId)?.customer_id ?? '');
   const credit = sumBy(orders, ({ coveredCents }) => coveredCents);
   const cents = Math.min(amount, credit, orders.find(({ id }) => id === saleId)?.uncoveredCents ?? 0);
-  if (cents < amount && retryCount < TRIES_AHEAD_OF_CREDIT) throw parentMissing();
+  if (cents < amount && retryCount < TRIES_AHEAD_OF_CREDIT)
+    throw waitFor('store_credit_awaited', 'The store credit has not arrived yet.');
   if (cents > 0) return cents;
   throw rejected('ALLOCATION_OVER_PAYMENT', 'The customer has no store credit left for this order');
 }
