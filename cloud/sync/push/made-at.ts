@@ -13,13 +13,13 @@ import { isChosen, namedOutletId, type Operation, queuedMsOf, sentRowOf } from '
 /** The records that the row makes or changes. That of a return is its sale too. */
 function recordsOf({ db }: Cloud, operation: Operation) {
   const { entityType, entityId } = operation;
-  const sent = sentRowOf(operation);
   const table = entityType === 'orders' ? 'sales' : entityType;
+  if (!isTableName(table) || tableOf(table).primaryKey.length > 1) return [];
+  const sent = sentRowOf(operation);
   const ids = [firstText(sent.id, entityId.split(':').at(-1)), table === 'transactions' && firstText(sent.payment_ref)];
-  const hasOwnId = isTableName(table) && tableOf(table).primaryKey.length === 1;
   const kind = table === 'sales' ? 'transactions' : table;
   return ids.flatMap((id) =>
-    hasOwnId && id ? { clockId: `${kind}:${id}`, createdAt: firstText(asRecord(db.get(table, id)).created_at) } : [],
+    id ? { clockId: `${kind}:${id}`, createdAt: firstText(asRecord(db.get(table, id)).created_at) } : [],
   );
 }
 
