@@ -59,14 +59,13 @@ const COMPUTED: Partial<Record<TableName, Record<string, Computed>>> = {
 
 const sentMembers = oncePerTable((table) => {
   const computed = Object.entries(COMPUTED[table] ?? {});
-  const isStored = (name: string) => !computed.some(([other]) => other === name);
-  const stored = sentColumns(table)
-    .filter(isStored)
-    .map((name) => {
-      const kind = tableOf(table).columns[name]?.spec.kind;
-      return { name, kind, label: `,"${name}":`, empty: `,"${name}":null` };
-    });
-  return { stored, computed };
+  const stored = sentColumns(table).filter((name) => !computed.some(([other]) => other === name));
+  const { columns } = tableOf(table);
+  const kindOf = (name: string) => columns[name]?.spec.kind;
+  const asText = (kind: ColumnKind) => stored.filter((name) => kindOf(name) === kind);
+  const [flags, structured] = [asText('flag'), asText('json')];
+  const isPlain = (name: string) => stored.includes(name) && !flags.includes(name) && !structured.includes(name);
+  return { stored, computed, flags, structured, others: Object.keys(columns).filter((name) => !isPlain(name)) };
 });
 
 function valueSql(table: TableName, alias: string, name: string): string {
@@ -84,7 +83,7 @@ export function wireSql(table: TableName, alias = 't'): string {
   if (known) return known;
   const { stored, computed } = sentMembers(table);
   const members = [
-    ...stored.map(({ name }) => `'${name}', ${valueSql(table, alias, name)}`),
+    ...stored.map((name) => `'${name}', ${valueSql(table, alias, name)}`),
     ...computed.map(([name, { sql }]) => `'${name}', ${sql()}`),
   ];
   const sql = `json_object(${members.join(', ')})`;
@@ -92,25 +91,17 @@ export function wireSql(table: TableName, alias = 't'): string {
   return sql;
 }
 
-/** No character of it means anything in JSON. */
-const PLAIN = /^[ !#-[\]-\ud7ff]*$/;
-
-function valueText(kind: ColumnKind | undefined, value: NonNullable<Stored>): string {
-  if (kind === 'flag') return value === 1 ? 'true' : 'false';
-  if (kind === 'json' || typeof value === 'number') return String(value);
-  return PLAIN.test(value) ? `"${value}"` : JSON.stringify(value);
-}
-
 /** The JSON of a row as it was read or written. */
 export function wireText(db: Database, table: TableName, row: object): string {
-  const { stored, computed } = sentMembers(table);
-  let text = '';
-  for (const { name, kind, label, empty } of stored) {
-    const value = (row as StoredRow)[name] ?? null;
-    text += value === null ? empty : label + valueText(kind, value);
-  }
-  for (const [name, { of }] of computed) text += `,"${name}":${of(row as StoredRow, db)}`;
-  return `{${text.slice(1)}}`;
+  const { computed, flags, structured, others } = sentMembers(table);
+  const stored = row as StoredRow;
+  const plain: Record<string, unknown> = { ...stored };
+  for (const name of others) plain[name] = undefined;
+  for (const name of flags) plain[name] = stored[name] == null ? null : stored[name] === 1;
+  let text = JSON.stringify(plain).slice(0, -1);
+  for (const name of structured) text += `,"${name}":${stored[name] ?? null}`;
+  for (const [name, { of }] of computed) text += `,"${name}":${of(stored, db)}`;
+  return `${text}}`;
 }
 
 /** `condition` is SQL over the row `t`, and may end in an order and a limit. */
