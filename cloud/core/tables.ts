@@ -61,6 +61,7 @@ const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
 /** No statement of the cloud would use them, and each takes time at every sale. */
 const UNUSED_INDEXES = [
   'idx_transactions_visit',
+  'idx_transaction_items_product',
   'idx_sale_items_product',
   'idx_sales_visit',
   'idx_sales_fulfillment_visit',

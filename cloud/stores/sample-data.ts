@@ -49,18 +49,20 @@ export function removeSampleSale(cloud: Cloud, actor: Actor, id: string): void {
 const STANDS_UNDER_SQL = `SELECT 1 FROM products WHERE deleted_at IS NULL
   AND (shelf_label_id = ?1 OR id IN (SELECT product_id FROM store_products WHERE shelf_label_id = ?1))`;
 
+/** By the sales of the outlet: to find lines by their product would take an index, and that some time at every sale. */
+const SOLD_SAMPLES_SQL = `SELECT DISTINCT sale.id FROM transactions sale
+  CROSS JOIN transaction_items line ON line.transaction_id = sale.id
+  JOIN products ON products.id = line.product_id AND products.is_demo = 1
+  WHERE sale.store_id = ? AND sale.deleted_at IS NULL`;
+
 /** Takes away what the device takes away; anything left here would come back with its next download. */
 export function removeSampleData(cloud: Cloud, actor: Actor): void {
   const { db } = cloud;
   const store_id = actor.store.id;
   const samples = { store_id, is_demo: 1, deleted_at: null };
-  for (const product of db.where('products', samples)) {
-    for (const { transaction_id: id } of db.where('transaction_items', { product_id: product.id })) {
-      const isLive = db.find('transactions', { id, store_id, deleted_at: null });
-      if (isLive && isSampleSale(cloud, id)) removeSampleSale(cloud, actor, id);
-    }
-    retireProduct(cloud, product);
-  }
+  for (const id of db.column<string>(SOLD_SAMPLES_SQL, store_id))
+    if (isSampleSale(cloud, id)) removeSampleSale(cloud, actor, id);
+  for (const product of db.where('products', samples)) retireProduct(cloud, product);
   for (const { id } of db.where('product_categories', samples)) {
     if (!db.first(STANDS_UNDER_SQL, id)) remove(cloud, 'product_categories', { id });
   }
