@@ -3,9 +3,10 @@
 import { codShortSupplyCreditIdForSale, returnClearedDebtId } from '#lib/trade/money/ledger-ids.ts';
 import { RETURNED_GOODS_NOTE } from '#lib/trade/money/ledger-notes.ts';
 import { moneyBack, offAccountCents } from '#lib/trade/money/money-back.ts';
+import { inAllCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { isOnAccount, shortSupplyCredit } from '#lib/trade/orders/open-orders.ts';
 import { SHORT_SUPPLY_NOTE } from '#lib/trade/orders/order-notes.ts';
-import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Patch } from '../core/tables.ts';
 import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
@@ -25,8 +26,8 @@ export const creditOf = (cloud: Cloud, { id, store_id }: Sale) =>
 /** Call when a till has credited what the sale was packed without: it may have known less of the sale's money. */
 export function evenOutMissingCredit(cloud: Cloud, sale: Sale): void {
   if (isCalledOff(sale) || sale.short_supply_goods_cents === 0) return;
-  const refund = cloud.db.find('sale_returns', { id: shortRefundIdForSale(sale.id), status: 'completed' });
-  creditMissingGoods(cloud, sale, refund?.total_refund_cents);
+  const refund = returnsOf(cloud, sale.id).find(isShortRefund);
+  creditMissingGoods(cloud, sale, refund && inAllCents(refundsOf(refund)));
 }
 
 /** As much as a till would have credited, had it known all that is known here. `refundedCents` was handed back. */
@@ -46,6 +47,8 @@ export function creditMissingGoods(cloud: Cloud, sale: Sale, refundedCents = 0):
 /** What a return took off the debt is a row of its till. Where it knew of no debt, there is none. */
 function creditReturned(cloud: Cloud, sale: Sale): void {
   for (const refund of returnsOf(cloud, sale.id)) {
+    // What was missing never left, whatever its refund says.
+    if (isShortRefund(refund)) continue;
     const [id, cents] = [returnClearedDebtId(refund.id), clearedByReturn(cloud, sale.id, refund)];
     if (cents <= 0 || entryOf(cloud, { id, store_id: sale.store_id, type: 'adjustment' })) continue;
     const { cashier_id: recorded_by, created_at } = refund;

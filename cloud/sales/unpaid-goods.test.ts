@@ -29,6 +29,7 @@ import {
   RICE,
   sale,
   saleOnAccount,
+  shortRefundOf,
 } from '../testing/operations.ts';
 
 describe('an order of nobody', () => {
@@ -149,5 +150,41 @@ describe('a line whose unit holds nothing', () => {
     expect(await messages()).toEqual([]);
 
     expect(await named()).toEqual(seen);
+  });
+});
+
+describe('goods that were never missing', () => {
+  const cleared = (bags: number) => ({
+    ...AKUA,
+    total_cents: 0,
+    metadata: { type: 'return', outstandingReductionCents: bags * 3200 },
+  });
+
+  test.each([
+    [
+      'half of it was missing',
+      5,
+      { shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 5 }] } },
+      5,
+    ],
+    ['nothing was', 10, undefined, 10],
+  ])('an order on account is owed as it was handed over, where %s', async (_, missing, metadata, packed) => {
+    await pass(50);
+    const [before, onShelf] = [await owed(), await stock()];
+    const taken = await areTaken(
+      rep,
+      saleOnAccount('order', 10, LATER),
+      ...(metadata ? [change('order', { metadata })] : []),
+      shortRefundOf('order', missing, cleared(missing)),
+      ofSale('order', -packed),
+      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      delivered('order'),
+    );
+    expect(taken).not.toContain(false);
+    await pass(96);
+    await cashier.push();
+    expect(onShelf - (await stock())).toBe(packed);
+    expect((await messages()).filter(({ type }) => type !== 'packed_short')).toEqual([]);
+    expect((await owed()) - before).toBe(packed * 3200);
   });
 });
