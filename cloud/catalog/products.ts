@@ -9,7 +9,6 @@ import { conflict, Refusal } from '../core/refusal.ts';
 import { create, remove, save, storedValues, survivorId } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
-import { awaitPrices } from '../sales/low-prices.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { isLegacyOutlet, moveStock } from '../stock/movements.ts';
 import { listingModeOf, setListing } from './listings.ts';
@@ -115,7 +114,6 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
     if (!listing && (outlet.id === store.id || isOffered)) setListing(cloud, outlet.id, id, true);
   }
   openStock(cloud, store, id, firstNumber(sent.stock_quantity) ?? 0);
-  awaitPrices(cloud, product);
   return product;
 }
 

@@ -48,7 +48,8 @@ export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void 
   const due = cloud.db.all<News>('SELECT * FROM gathered_news WHERE due_at <= ? ORDER BY at', cloud.nowIso());
   const lists = Map.groupBy(due, ({ kind, store_id, user_id, about }) => [kind, store_id, user_id, about].join('\n'));
   cloud.each(lists.values(), (news) => {
-    tellers[news[0]?.kind ?? '']?.(cloud, news);
+    // Some of it may have to wait once more.
     for (const { id } of news) remove(cloud, 'gathered_news', { id });
+    tellers[news[0]?.kind ?? '']?.(cloud, news);
   });
 }

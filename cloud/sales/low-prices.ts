@@ -24,7 +24,6 @@ import { noteEarlierPrices } from '../messages/earlier-figures.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
-import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
 import { MOST_ROUNDED_CENTS } from './lines.ts';
 import { isReturn, linesOf, TOLERANCE } from './returns.ts';
 
@@ -270,6 +269,7 @@ export function noteLowPrices(
       save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
     noteApproval(cloud, sale, line);
   }
+  awaitProducts(cloud, sale);
 }
 
 /** Whatever time their tills name. A line may have been added to an older order. */
@@ -292,18 +292,21 @@ export function noteSoldAtBriefPrices(cloud: Cloud): void {
   });
 }
 
-/** Call with a new product. It may have been sold before, as by a till that has it in Review. Its packs come behind it. */
-export function awaitPrices(cloud: Cloud, { id, store_id }: Row<'products'>): void {
-  if (!store_id || !cloud.db.find('transaction_items', { product_id: id })) return;
-  const news = { kind: 'sold_before', record_id: id, store_id, user_id: '', about: '', at: cloud.nowIso() };
-  gather(cloud, news, ROWS_COME_WITHIN_MS);
+/** What no till has brought by then is no product of the shop. */
+const PRODUCTS_COME_WITHIN_MS = 60 * DAY_MS;
+
+/** A till may have a product in Review that it sells already, and somebody could book it at any price before it comes. */
+function awaitProducts(cloud: Cloud, { id, store_id, created_at: at, cashier_id }: Transaction): void {
+  const isMissing = ({ product_id }: Line) => product_id !== null && !cloud.db.get('products', product_id);
+  const isLate = cloud.now() > (parseTimeMs(at) ?? 0) + PRODUCTS_COME_WITHIN_MS;
+  if (isLate || !linesOf(cloud, id).some(isMissing)) return;
+  gather(cloud, { kind: 'sold_before', record_id: id, store_id, user_id: cashier_id ?? '', about: '', at }, DAY_MS);
 }
 
 export function noteSoldBefore(cloud: Cloud, news: News[]): void {
-  const lines = news.flatMap(({ record_id }) => cloud.db.where('transaction_items', { product_id: record_id }));
-  for (const saleId of new Set(lines.map(({ transaction_id }) => transaction_id))) {
-    const sale = cloud.db.get('transactions', saleId);
+  for (const { record_id } of news) {
+    const sale = cloud.db.get('transactions', record_id);
     const store = cloud.db.get('stores', sale?.store_id);
-    if (sale && store && !isReturn(sale)) noteLowPrices(cloud, store, sale, undefined, toIso(0));
+    if (sale && store) noteLowPrices(cloud, store, sale, undefined, toIso(0));
   }
 }
