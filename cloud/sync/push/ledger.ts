@@ -9,7 +9,7 @@ import {
   returnClearedDebtId,
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
-import { CLEARING_ENDS, CLEARING_STEPS, clearingOf, creditSpentAtTillCents } from '#lib/trade/money/ledger-rows.ts';
+import { CLEARING_ENDS, clearingOf, creditSpentAtTillCents } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
@@ -55,6 +55,9 @@ import {
 } from './operation.ts';
 import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
 
+/** What has cleared can still bounce; nothing else goes back. */
+const CLEARING_STEPS = ['pending', 'deposited', 'cleared', 'bounced'];
+
 /** In one spelling, as all that follows asks for it. What raises a debt has brought no money, and takes none out. */
 function typeOf({ payload }: AuthoredOperation): string | undefined {
   const type = statusWord(payload.type) || undefined;
@@ -92,7 +95,7 @@ function tellOfOtherEnd(authored: AuthoredOperation, known: LedgerRow, ends: { k
 function joinClearing(known: JsonRecord, sent: JsonRecord, { status = '', isOlder = false, at = '' }): JsonRecord {
   const steps = [known, sent].flatMap((details) => asRecords(details.status_history));
   const history = new Map(steps.map((step) => [[step.status, step.at, step.by_user_id].join(), step])).values();
-  const times = CLEARING_STEPS.words.slice(1).map((step) => {
+  const times = CLEARING_STEPS.slice(1).map((step) => {
     const name = `${step}_at`;
     return [name, firstText(known[name], sent[name], step === status && at)];
   });
@@ -109,8 +112,8 @@ const latest = (...times: string[]): string => times.sort().at(-1) ?? '';
 /** Nobody knows when a cheque clears before it has, or has had it before it came: a time that is known stays. */
 function withStepsSoFar(authored: AuthoredOperation, status: string, cameAt = ''): JsonRecord {
   const { cloud, payload, clockAheadMs } = authored;
-  const [details, reached] = [asRecord(payload.cheque_details), CLEARING_STEPS.words.indexOf(status)];
-  const times = CLEARING_STEPS.words.flatMap((step, index) => {
+  const [details, reached] = [asRecord(payload.cheque_details), CLEARING_STEPS.indexOf(status)];
+  const times = CLEARING_STEPS.flatMap((step, index) => {
     const said = details[`${step}_at`];
     return said ? [[`${step}_at`, index > reached ? null : latest(timeHere(cloud, said, clockAheadMs), cameAt)]] : [];
   });
@@ -122,7 +125,7 @@ function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: s
   const sent = clearingOf({ type: known.type, cheque_details: { status: clearing, ...details } }) ?? clearing;
   const given = withStepsSoFar(authored, sent, known.created_at);
   tellOfOtherEnd(authored, known, { known: clearing, sent });
-  const isOlder = CLEARING_STEPS.words.indexOf(sent) < CLEARING_STEPS.words.indexOf(clearing);
+  const isOlder = CLEARING_STEPS.indexOf(sent) < CLEARING_STEPS.indexOf(clearing);
   const status = isOlder ? clearing : sent;
   const madeAt = toIso(madeMsOf(authored, 'cheque_details'));
   const at = status === clearing ? undefined : latest(madeAt, known.created_at);
@@ -379,7 +382,9 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const amount_cents = isSettled ? 0 : Math.max(sentCents, 0 - mostCredit(cloud, saleId, id));
   const timed = withTimesHere(authored, payload, ['created_at']);
   const facts = withFacts(timed);
-  const clearing = clearingOf({ type, cheque_details: payload.cheque_details });
+  const said = clearingOf({ type, cheque_details: payload.cheque_details });
+  // Under any other word it would stand in no list of open cheques.
+  const clearing = said && !CLEARING_STEPS.includes(said) ? 'pending' : said;
   // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
   const isAfterOldVoid = isPayment && undoingOf(cloud.db.get('transactions', saleId)) === 'old_void';
   const entry = {

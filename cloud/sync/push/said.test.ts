@@ -3,7 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
-import { LATER, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
+import { LATER, ledgerRow, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
 const AT = '2026-01-05T09:00:00.000Z';
@@ -153,4 +153,16 @@ test('structured columns keep what their list has, in an upload and in a call', 
   const called = await manager.succeed('POST', products, { name: 'Soda', price_cents: 500, spec_values: MORE_SPECS });
   for (const id of [made.payload.id, called.id])
     expect((await cloud.row('products', id)).spec_values).toEqual({ ...SPECS, pieces: 6 });
+});
+
+test.each([
+  ['soon', 'pending'],
+  ['to_give_back', 'pending'],
+  ['Deposited', 'deposited'],
+  [undefined, 'pending'],
+])('a cheque that is said to be "%s" is kept as %s', async (status, kept) => {
+  const cheque_details = { status, cheque_number: '004513' };
+  const cheque = ledgerRow('cheque', -16_000, { cheque_details });
+  expect(await manager.push(cheque)).toMatchObject([{ success: true }]);
+  expect((await cloud.row('credit_transactions', cheque.payload.id)).cheque_details.status).toBe(kept);
 });

@@ -1,6 +1,6 @@
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
-import { chequeStatus, clearingSql, hasComeIn, hasComeInSql, mayStillClear, mayStillClearSql } from './ledger-rows.ts';
+import { hasComeIn, hasComeInSql, mayStillClear, mayStillClearSql } from './ledger-rows.ts';
 import { CLEARS_LATER } from './payment-methods.ts';
 
 const db = new DatabaseSync(':memory:');
@@ -32,15 +32,4 @@ test.each(CLEARS_LATER.words)('%s counts once it has cleared, in code and in SQL
   });
   const expected = rows.map(([, , standing]) => standing);
   expect({ inCode, inSql }).toEqual({ inCode: expected, inSql: expected });
-});
-
-test.each([
-  ['soon', null, 'pending'],
-  [' Deposited', 'deposited', 'deposited'],
-])('a cheque that is said to be "%s" is listed by what its state is', (status, stored, listed) => {
-  const details = JSON.stringify({ status });
-  const inSql = db.prepare(
-    `SELECT ${clearingSql('t')} AS status FROM (SELECT 'cheque' AS type, ? AS cheque_details) t`,
-  );
-  expect([chequeStatus(details), inSql.get(details)?.status]).toEqual([stored, listed]);
 });

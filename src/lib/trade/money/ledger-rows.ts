@@ -13,25 +13,16 @@ export interface LedgerAmount {
 
 export type LedgerEntry = LedgerAmount & { tender?: unknown; cause?: unknown };
 
-/** What has cleared can still bounce; nothing else goes back. */
-export const CLEARING_STEPS = wordGroup('pending', 'deposited', 'cleared', 'bounced');
-
-/** `cheque_details` holds the state of every payment that clears later, and more only of a cheque. Any other word is none. */
-export function chequeStatus(details: unknown): string | null {
-  const { status } = asRecord(details);
-  return CLEARING_STEPS.includes(status) ? statusWord(status) : null;
-}
+/** As it is stored. `cheque_details` holds the state of every payment that clears later, and more only of a cheque. */
+export const chequeStatus = (details: unknown): string | null => statusWord(asRecord(details).status) || null;
 
 /** How far the money of a ledger row has come: pending, deposited, cleared or bounced. Null for what counts at once. */
 export const clearingOf = ({ type, cheque_details }: LedgerAmount): string | null =>
   CLEARS_LATER.includes(type) ? (chequeStatus(cheque_details) ?? 'pending') : null;
 
 /** SQL over a ledger row: the same. */
-export function clearingSql(row: string): string {
-  const status = `lower(trim(iif(json_valid(${row}.cheque_details), ${row}.cheque_details ->> 'status', NULL)))`;
-  const step = `iif(${status} IN ${CLEARING_STEPS.list}, ${status}, 'pending')`;
-  return `iif(lower(trim(${row}.type)) IN ${CLEARS_LATER.list}, ${step}, NULL)`;
-}
+export const clearingSql = (row: string): string => `iif(lower(trim(${row}.type)) IN ${CLEARS_LATER.list}, COALESCE(
+  NULLIF(lower(trim(iif(json_valid(${row}.cheque_details), ${row}.cheque_details ->> 'status', NULL))), ''), 'pending'), NULL)`;
 
 const CLEARED = 'cleared';
 
