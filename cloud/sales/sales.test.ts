@@ -448,7 +448,7 @@ describe('orders', () => {
     const [packedAt, cancelled_at, countedAt] = [30, 20, 10].map((minutes) => toIso(nowMs() - minutes * MINUTE_MS));
     const count = { counted_quantity: 200, counted_at: countedAt };
     await till.push(
-      sale('s', 2, LATER),
+      sale('s', 2, { ...LATER, created_at: packedAt }),
       movement(-2, { reference_id: 's', timestamp: packedAt }),
       movement(0, { adjustment_type: 'correction', reference_type: 'count', metadata: count }),
       operation('order_cancellations', { sale_id: 's', reason: 'Not needed', cancelled_at }),

@@ -978,3 +978,65 @@ describe('back before a count', () => {
     },
   );
 });
+
+describe('rows named after others', () => {
+  async function lost(): Promise<number[]> {
+    const owner = await cloud.signIn('abena');
+    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+    return rows.map(({ quantity }: JsonRecord) => quantity);
+  }
+
+  const ofCount = (quantity_change: number, more: JsonRecord) =>
+    movement(quantity_change, {
+      adjustment_type: 'recount',
+      reason: 'Physical count',
+      reference_type: 'count',
+      location_id: floorId(manager.storeId),
+      ...more,
+    });
+
+  const count = (counted_quantity: number, reference_id: string) =>
+    ofCount(0, { reference_id, metadata: { counted_quantity, counted_at: ago(0) } });
+
+  test.each([
+    ['delivery', 'free'],
+    ['delivery', 'delivery'],
+    ['check', 'delivery'],
+  ])(
+    'goods that are gone days after a count had found them are lost (of count %s, by id %s)',
+    async (reference_id, adjustment_id) => {
+      const { deviceId } = await signInKeeper();
+      const before = await stock();
+      const keeper = () => cloud.signIn('esi', 'adum', deviceId);
+      await (await keeper()).push(count(before + 50, 'delivery'));
+      await pass(24);
+      await manager.push(count(before + 50, 'check'));
+      await pass(5 * 24);
+      await (await keeper()).push(ofCount(-50, { reference_id, adjustment_id }));
+      expect([await stock(), await lost()]).toEqual([before, [50]]);
+    },
+  );
+
+  test.each([
+    ['order', 'free'],
+    ['order', 'order'],
+    ['other', 'order'],
+  ])(
+    'goods of a cancelled order are back, whoever names %s by hand under the id %s',
+    async (reference_id, adjustment_id) => {
+      const keeper = await signInKeeper();
+      const found = (await stock()) + 50;
+      await manager.push(count(found, 'check'));
+      const timestamp = ago(2);
+      await pass(1);
+      await cashier.push(sale('other', 1), sale('order', 40, { ...AT_DOOR, ...AKUA }));
+      const packed = { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } };
+      await manager.push(ofSale('order', -40, { timestamp: ago(0) }), change('order', packed));
+      // Whoever counted has seen them.
+      await keeper.push(movement(50, { adjustment_type: 'restock', adjustment_id, reference_id, timestamp }));
+      await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+      expect(await stock()).toBe(found);
+    },
+  );
+});

@@ -232,14 +232,13 @@ export function knownMovement(cloud: Cloud, movement: MovementCause): Movement |
   return known && isSame(cloud, known, movement) ? known : undefined;
 }
 
-/** For what may not bear the name `taken`. Whoever sends a movement may have chosen that for its id as well. */
-const ownName = (id: string, taken: string | null): string => (id === taken ? seededUuid(`by itself:${id}`) : id);
+/** For what may not bear the name that it gives: whoever sends a movement may have chosen its id as well. */
+const ownName = newSyncUuid;
 
 /** Call with a sale or return before it is here: whatever was moved by hand in its name stands by itself. */
 export function freeMovedGoods(cloud: Cloud, reference_id: string): void {
   for (const { id, reference_type } of cloud.db.where('inventory_adjustments', { reference_id }))
-    if (!OF_SALE.includes(reference_type))
-      save(cloud, 'inventory_adjustments', { id, reference_id: ownName(id, reference_id) });
+    if (!OF_SALE.includes(reference_type)) save(cloud, 'inventory_adjustments', { id, reference_id: ownName() });
 }
 
 /** Whoever's own id it is gets the place. */
@@ -277,7 +276,7 @@ function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMov
   const named = firstText(movement.reference_id, ofItself);
   const isSales = !OF_SALE.includes(reference_type) && cloud.db.get('transactions', named) !== undefined;
   const isOther = reference_type === 'count' && isOtherCount(cloud, location, movement, named);
-  const reference_id = isSales || isOther ? ownName(id, named) : named;
+  const reference_id = isSales || isOther ? ownName() : named;
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   let count = newestCount(cloud, location.id, product_id);
