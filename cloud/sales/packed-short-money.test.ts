@@ -72,6 +72,40 @@ describe('once it was packed', () => {
   });
 });
 
+async function payByWallet(sale_id: string, amount_cents: number) {
+  await cloud.configure({ wallet_outcomes: true });
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents };
+  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof, sale_id });
+}
+
+const packShort = (found: number) =>
+  areTaken(
+    rep,
+    change('order', {
+      metadata: { shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: found }] } },
+    }),
+  );
+
+test.each<[string, number, number, Record<string, number>, number]>([
+  ['a card', 0, 16_000, { cash: 12_800 }, -12_800],
+  ['a wallet', 16_000, 0, { mobile_money: 12_800 }, 0],
+  ['a wallet and a card', 6000, 10_000, { mobile_money: 6000, cash: 6800 }, -6800],
+  ['a wallet and cash', 6000, 0, { mobile_money: 6000, cash: 6800 }, 3200],
+])(
+  'an order that somebody unknown has paid by %s hands back all that was missing',
+  async (_, byWallet, byCard, refundedBy, cents) => {
+    await cashier.push(sale('order', 5, AT_DOOR));
+    if (byWallet) await payByWallet('order', byWallet);
+    if (byCard) await cashier.push(change('order', { metadata: { card_paid_cents: byCard } }));
+    if (byWallet < 16_000) await cashier.push(sale('order', 5, { ...AT_DOOR, payment_status: 'completed' }));
+    await packShort(1);
+    await areTaken(rep, shortRefundOf('order', 4, { metadata: { type: 'return', refundedBy } }));
+    const [refund] = await cloud.rows('transactions', { payment_ref: 'order' });
+    expect([refund.metadata.refundedBy, inDrawer('order')]).toEqual([refundedBy, cents]);
+  },
+);
+
 describe('called off unpaid', () => {
   /** More than there is in stock, so nobody wonders that half of it is missing. */
   const BAGS = 300;

@@ -1,9 +1,11 @@
 // What a sale has brought and not given back, by the rule that the tills go by.
+import { nonNegativeCents } from '#lib/money.ts';
 import { type MoneyOfSale, moneyBack, moneyOfSale, offAccountCents } from '#lib/trade/money/money-back.ts';
 import { type MoneySoFar, moneySoFar } from '#lib/trade/money/money-so-far.ts';
 import { paidOutCents } from '#lib/trade/money/refunds.ts';
 import { type OpenOrder, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -28,13 +30,22 @@ export function moneyOfTill(cloud: Cloud, saleId: string, entries = entriesNamin
 /** What returns have paid back. */
 export const returnedCents = (cloud: Cloud, saleId: string): number => paidOutCents(moneyOfTill(cloud, saleId).refunds);
 
+/** What wallets have paid since it was rung up. No row of an account tells of it where the order is on none. */
+function byWalletCents(cloud: Cloud, saleId: string, { tender }: MoneySoFar): number {
+  const { paidBefore } = asRecord(cloud.db.get('transactions', saleId)?.metadata);
+  const atTill = paidBefore ? nonNegativeCents(asRecord(paidBefore).cents) : tender.moneyCents;
+  return Math.max(0, (cloud.db.get('sale_tenders', saleId)?.tender_cents ?? 0) - atTill);
+}
+
 /** `without`: ledger rows that are to be written anew. */
 export function saleMoney(cloud: Cloud, sale: Sale, without: string[] = []): MoneyOfSale {
   const { account } = withAccount(cloud, sale);
   const standing = { ...sale, lifecycle_status: 'open', fulfillment_status: null };
   const own = { ...account, rows: account.rows.filter(({ id }) => !without.includes(id)) };
+  const soFar = moneyOfTill(cloud, sale.id, account.rows);
   return moneyOfSale({
-    ...moneyOfTill(cloud, sale.id, account.rows),
+    ...soFar,
+    walletCents: byWalletCents(cloud, sale.id, soFar),
     sale: standing,
     account: own,
     payments: account.shares.flatMap((share) => cloud.db.get('credit_transactions', share.credit_transaction_id) ?? []),

@@ -36,6 +36,6 @@ test.each([
   const account: OrderAccount = { rows, shares: [], credits: [] };
   const order = openOrdersOf([{ sale, account }], null)[0] as OpenOrder;
   const tender = { creditCents: 5000, moneyCents: 2000 };
-  const money = moneyOfSale({ sale, tender, account, payments: [], order, refunds: [] });
+  const money = moneyOfSale({ sale, tender, terminalCents: 0, account, payments: [], order, refunds: [] });
   expect(moneyBack(money, 'void')).toMatchObject({ ...back, cash: 2000 });
 });

@@ -191,18 +191,21 @@ interface SaleFacts extends MoneySoFar {
   /** The ledger rows that the order's shares are of. */
   payments: readonly (LedgerEntry & { id: string; transaction_id: string | null })[];
   order: OpenOrder;
+  /** What wallets have paid for an order on no account. Only the cloud knows, and a till goes by what is still open. */
+  walletCents?: number;
 }
 
 const wayOfPayment = ({ type, tender }: LedgerEntry): Way =>
   CLEARS_LATER.includes(type) ? 'store_credit' : wayOfTender(String(tender ?? type));
 
 /** What only the sale says: nobody's account knows of a delivery that a walk-in customer has paid for. */
-function paidUnseen({ sale, account, order, refunds }: SaleFacts, seen: readonly Paid[]): Paid[] {
+function paidUnseen({ sale, account, order, refunds, walletCents }: SaleFacts, seen: readonly Paid[]): Paid[] {
   if (order.isOnAccount) {
     // Of a payment at another till the news comes first, and its rows with the next sync.
     const open = countsAsPaid(sale) ? openCents(openByOwnMoney(sale, account)) : 0;
     return [{ way: 'cash', isLater: true, cents: Math.max(0, open - openCents(order) - order.coveredCents) }];
   }
+  if (walletCents !== undefined) return [{ way: 'mobile_money', isLater: false, cents: walletCents }];
   const refunded = sumBy(refunds, inAllCents);
   const short = Math.max(0, shortSupplyCents(sale) - refunded);
   const payable = sale.total_cents - short - (account.clearedCents ?? 0);
@@ -260,6 +263,8 @@ export function moneyOfSale(facts: SaleFacts): MoneyOfSale {
     { way: 'store_credit', isLater: true, cents: creditedSince },
     ...paymentsOf(facts),
     { way: wayOfTender(sale.payment_method), isLater: false, cents: tender.moneyCents },
+    // The shop hands it back in cash.
+    { way: 'cash', isLater: false, cents: facts.terminalCents },
   ];
   const brought = [...seen, ...paidUnseen(facts, seen)];
   // What was taken off the order beyond its debt has become store credit.

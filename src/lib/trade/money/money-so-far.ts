@@ -8,6 +8,8 @@ import type { tenderAtTill } from './tender-at-till.ts';
 export interface MoneySoFar {
   /** Handed over when it was rung up, and the store credit that was spent with it. */
   tender: ReturnType<typeof tenderAtTill>;
+  /** Paid by the shop's card terminal, for an order that stood on no account. */
+  terminalCents: number;
   /** By the ways of its returns. What waits until a person decides is among them, as that. */
   refunds: Refunds[];
 }
@@ -27,6 +29,7 @@ export function moneySoFar({ sale, returns, entries }: MoneyFacts): MoneySoFar {
       creditCents: paidBy(({ place }) => place === 'account'),
       moneyCents: paidBy(({ place }) => place !== 'account'),
     },
+    terminalCents: sumBy(movements, ({ part, cents }) => (part === 'terminal' ? cents : 0)),
     refunds: [
       ...wentBack.map(({ tender, cents }) => ({ [tender]: 0 - cents })),
       ...returns.map((row) => ({ [UNDECIDED]: refundsOf(row)[UNDECIDED] ?? 0 })),

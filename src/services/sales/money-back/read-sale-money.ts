@@ -53,10 +53,10 @@ export function readSaleMoney(
       `SELECT * FROM credit_transactions WHERE id IN ${SQL_LIST}`,
       [listOf(account.shares.map((share) => share.credit_transaction_id))],
     );
-    const { tender, refunds } = moneySoFar({ sale: rungUp, returns, entries: account.rows });
+    const { refunds, ...soFar } = moneySoFar({ sale: rungUp, returns, entries: account.rows });
     const money = moneyOfSale({
+      ...soFar,
       sale,
-      tender,
       account,
       payments,
       order: await readOpenOrder(saleId, db),
