@@ -403,6 +403,24 @@ test('a card payment that pays several orders is in no drawer, though only the f
 });
 
 test.each([
+  ['onto the account', saleOnAccount('order', 5, LATER), {}],
+  ['at the door', sale('order', 5, { ...AT_DOOR, ...AKUA }), { transaction_id: 'order' }],
+])('a card that has paid %s for an order which was cut meanwhile is in no drawer', async (_, order, more) => {
+  const [cash, debt] = [inDrawers(), await owed()];
+  await cashier.push(order, ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+  const items = [{ id: 'order-line', quantity: 3 }];
+  await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+  await cashier.push(
+    ledgerRow('payment', -16_000, { id: 'paid', tender: 'card', cause: null, notes: 'Paid by card', ...more }),
+    allocation('paid', 'order', 16_000),
+    operation('sales', { id: 'order', metadata: { card_paid_cents: 16_000 } }, 'update'),
+  );
+  await pass(1);
+  await cashier.push();
+  expect([inDrawers() - cash, (await owed()) - debt, await readBy(manager)]).toEqual([0, -6400, []]);
+});
+
+test.each([
   ['what it has paid of an order', 3200, 'card'],
   ['more than that', 50_000, null],
 ])("an earlier till's payment is by card for %s", async (_, cents, tender) => {

@@ -1,7 +1,8 @@
+import { nonNegativeCents } from '#lib/money.ts';
 import { IS_UNKNOWN_CARD_PAYMENT } from '#lib/trade/money/facts-from-notes.ts';
-import { tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
+import { isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
-import { firstText } from '#lib/values.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
@@ -18,6 +19,12 @@ export const balanceOf = (cloud: Cloud, customerId: string): number =>
 /** All that stands on accounts for a sale, whoever's they are. */
 export const entriesNaming = (cloud: Cloud, saleId: string): LedgerRow[] =>
   cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null });
+
+/** By how much an order was cut. Whoever was paid for it may not have heard of that. */
+export const cutCents = (cloud: Cloud, saleId: string): number =>
+  sumBy(entriesNaming(cloud, saleId), (row) =>
+    isCausedBy(row, 'order_changed') ? nonNegativeCents(0 - row.amount_cents) : 0,
+  );
 
 /** The row under this id tells of something else than the entry that is to stand there. It may be another outlet's. */
 export const isOtherEntry = (

@@ -80,6 +80,7 @@ const ORDER = {
   assignedTo: text,
   assignedAt: time,
   card_paid_cents: note(cents, "what the shop's card terminal has paid of it since"),
+  cash_paid_cents: note(cents, 'the cash that was handed over for it at the door, by what its till knew was owed'),
   shortPick: note(
     maybe({
       lines: [{ itemId: text, fulfilledSelectedQuantity: quantity, shortReason: text }],

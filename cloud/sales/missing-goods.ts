@@ -14,6 +14,7 @@ import { takeOffDebt } from './off-the-debt.ts';
 import { evenOutCalledOffStock } from './order-stock.ts';
 import { tellOfMissing } from './packed-short.ts';
 import { baseOf, goodsOf, isExchange, isReturn, isVoided, linesOf, returnedSaleId } from './returns.ts';
+import { letOverpaidWait } from './short-refund.ts';
 
 type Return = Row<'transactions'>;
 
@@ -111,7 +112,8 @@ export function bookMissingGoods(cloud: Cloud): void {
     // Whoever packed it short, or took goods back, may not have heard of the debt.
     const sale =
       cloud.db.get('sales', id) ?? cloud.db.get('sales', returnedSaleId(cloud.db.get('transactions', id) ?? {}));
-    if (sale) takeOffDebt(cloud, sale);
     save(cloud, 'awaited_goods', { id, due_at: null });
+    if (sale) takeOffDebt(cloud, sale);
+    letOverpaidWait(cloud, sale?.id);
   });
 }

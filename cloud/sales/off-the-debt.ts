@@ -7,11 +7,12 @@ import { inAllCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { isOnAccount, shortSupplyCredit } from '#lib/trade/orders/open-orders.ts';
 import { SHORT_SUPPLY_NOTE } from '#lib/trade/orders/order-notes.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
+import { clamp } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Patch } from '../core/tables.ts';
 import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
 import { clearedByReturn, returnsOf } from './returns.ts';
-import { saleMoney } from './sale-money.ts';
+import { beyondGoodsCents, saleMoney } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
 export function adjustAccount(cloud: Cloud, sale: Sale, entry: Patch<'credit_transactions'>): void {
@@ -30,16 +31,25 @@ export function evenOutMissingCredit(cloud: Cloud, sale: Sale): void {
   creditMissingGoods(cloud, sale, refund && inAllCents(refundsOf(refund)));
 }
 
-/** As much as a till would have credited, had it known all that is known here. `refundedCents` was handed back. */
+/** Whoever packed the order may have yet to say more of its missing goods, such as what was handed back for them. */
+export const isPackingAwaited = (cloud: Cloud, saleId: string): boolean =>
+  Boolean(cloud.db.get('awaited_goods', saleId)?.due_at);
+
+/** As much as a till would have credited, had it known all that is known here. `missingCents` was not handed back. */
+function creditCents(cloud: Cloud, sale: Sale, missingCents: number): number {
+  // What is open on an order that is paid at the door is without its missing goods already.
+  if (sale.payment_method === 'cod')
+    return Math.min(missingCents, shortSupplyCredit(sale, entriesNaming(cloud, sale.id)).targetCents);
+  const own = [codShortSupplyCreditIdForSale(sale.id)];
+  // Its packer may have handed back less than was paid elsewhere.
+  if (!isPackingAwaited(cloud, sale.id)) return clamp(beyondGoodsCents(cloud, sale, own), 0, missingCents);
+  const money = saleMoney(cloud, sale, own);
+  return offAccountCents(money, moneyBack(money, 'shortPick', missingCents));
+}
+
 export function creditMissingGoods(cloud: Cloud, sale: Sale, refundedCents = 0): void {
   const id = codShortSupplyCreditIdForSale(sale.id);
-  const missingCents = Math.max(0, sale.short_supply_goods_cents - refundedCents);
-  const money = saleMoney(cloud, sale, [id]);
-  // What is open on an order that is paid at the door is without its missing goods already.
-  const cents =
-    sale.payment_method === 'cod'
-      ? Math.min(missingCents, shortSupplyCredit(sale, entriesNaming(cloud, sale.id)).targetCents)
-      : offAccountCents(money, moneyBack(money, 'shortPick', missingCents));
+  const cents = creditCents(cloud, sale, Math.max(0, sale.short_supply_goods_cents - refundedCents));
   if (cents !== 0 - (creditOf(cloud, sale)?.amount_cents ?? 0))
     adjustAccount(cloud, sale, { id, amount_cents: 0 - cents, notes: SHORT_SUPPLY_NOTE });
 }

@@ -2,7 +2,20 @@
 
 import { describe, expect, test } from 'vitest';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { ago, areTaken, cashier, cloud, drawer, inDrawer, inDrawers, messages, owed, pass, rep } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  drawer,
+  inDrawer,
+  inDrawers,
+  manager,
+  messages,
+  owed,
+  pass,
+  rep,
+} from '#tests/adum.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -105,6 +118,73 @@ test.each<[string, number, number, Record<string, number>, number]>([
     expect([refund.metadata.refundedBy, inDrawer('order')]).toEqual([refundedBy, cents]);
   },
 );
+
+describe('unheard by whoever packed it', () => {
+  const byCash = (cash_paid_cents: number) =>
+    cashier.push(
+      sale('order', 5, {
+        ...AT_DOOR,
+        payment_status: 'completed',
+        metadata: { ...LATER.metadata, cash_paid_cents },
+      }),
+    );
+  const byCard = async (cents: number) => {
+    await cashier.push(change('order', { metadata: { card_paid_cents: cents } }));
+    await byCash(0);
+  };
+  const waiting = async () =>
+    (await cloud.rows('transactions', { payment_ref: 'order' })).map(({ metadata }) => metadata.refundedBy);
+  const issues = async () =>
+    (await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`)).issues.length;
+
+  test.each<[string, (() => Promise<unknown>)[], [cash: number, missing: number, issues: number]]>([
+    ['cash', [() => byCash(16_000), () => packShort(4)], [16_000, 3200, 0]],
+    ['cash, by somebody who had not heard of that', [() => packShort(4), () => byCash(16_000)], [16_000, 3200, 0]],
+    ['cash, days later', [() => packShort(4), () => pass(50), () => byCash(16_000)], [16_000, 3200, 0]],
+    ['cash, by somebody who had heard of it', [() => packShort(4), () => byCash(12_800)], [12_800, 0, 0]],
+    ['a card', [() => byCard(16_000), () => packShort(4)], [0, 3200, 0]],
+    ['a wallet', [() => payByWallet('order', 16_000), () => packShort(4)], [0, 3200, 0]],
+    ['a wallet in part, and by a card for all', [() => payByWallet('order', 6000), () => byCard(16_000)], [0, 0, 1]],
+  ])('what somebody unknown has paid too much by %s waits for somebody to give it back', async (_, steps, left) => {
+    await cashier.push(sale('order', 5, AT_DOOR));
+    for (const step of steps) await step();
+    await pass(1);
+    await cashier.push(sale('next', 1));
+    const [cash, missing, open] = left;
+    expect(await waiting()).toEqual(missing ? [{ finance_review: missing }] : []);
+    expect([inDrawer('order'), await issues()]).toEqual([cash, open]);
+  });
+
+  test('a refund that comes late has paid what waited, and comes again without being another', async () => {
+    await cashier.push(sale('order', 5, AT_DOOR));
+    await byCash(16_000);
+    await packShort(4);
+    const refund = shortRefundOf('order', 1, { created_at: ago(0) });
+    await pass(1);
+    await cashier.push(sale('next', 1));
+    expect(await waiting()).toEqual([{ finance_review: 3200 }]);
+    expect([await areTaken(rep, refund), await areTaken(rep, { ...refund, id: 'again' })]).toEqual([[true], [true]]);
+    expect([await waiting(), inDrawer('order')]).toEqual([[{ cash: 3200 }], 12_800]);
+  });
+});
+
+test('an order that grew unheard, and was paid, gives back all that it was packed without', async () => {
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  const before = [inDrawers(), await owed()] as const;
+  for (const quantity of [3, 7]) {
+    const items = [{ id: 'order-line', quantity }];
+    await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+  }
+  await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
+  const [paid, credit] = [inDrawers() - before[0], await owed()];
+  // Of three bags, as its packer knew the order, one was missing.
+  await packShort(2);
+  await areTaken(rep, shortRefundOf('order', 1, AKUA));
+  await pass(1);
+  await cashier.push();
+  const refunded = before[0] + paid - inDrawers();
+  expect([refunded, credit - (await owed())]).toEqual([3200, 5 * 3200 - 3200]);
+});
 
 describe('called off unpaid', () => {
   /** More than there is in stock, so nobody wonders that half of it is missing. */

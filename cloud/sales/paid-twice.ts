@@ -35,6 +35,17 @@ export function notePaidTwice(cloud: Cloud, id: string, { at, ...paid }: Again):
   save(cloud, 'transactions', { id, metadata: { ...metadata, paidTwice: { ...cases, [toIso(time)]: paid } } });
 }
 
+/** So much of what wallets have paid for the sale was not due: somebody must send it back. Answers how much there was. */
+export function flagCharges(cloud: Cloud, sale_id: string, cents: number): number {
+  let left = cents;
+  for (const { id, amount_cents, over_cents } of cloud.db.where('charges', { sale_id, status: 'success' })) {
+    const over = Math.min(left, amount_cents - over_cents);
+    if (over > 0) save(cloud, 'charges', { id, flagged: true, over_cents: over_cents + over });
+    left -= over;
+  }
+  return cents - left;
+}
+
 export function closePaidTwice(cloud: Cloud, { id, metadata }: Row<'transactions'>, closing: unknown): void {
   const known = asRecord(metadata);
   if (!known.paidTwice) return;

@@ -49,7 +49,8 @@ function otherRefunds(cloud: Cloud, saleId: string | null, refund: JsonRecord): 
   return sums;
 }
 
-const isWaiting = (refund: JsonRecord): boolean => (refundsOf(refund)[UNDECIDED] ?? 0) > 0;
+/** Somebody has yet to decide how its customer gets it. */
+export const isWaiting = (refund: JsonRecord): boolean => (refundsOf(refund)[UNDECIDED] ?? 0) > 0;
 
 const decisionOf = (transaction: JsonRecord | undefined): JsonRecord =>
   asRecord(asRecord(transaction?.metadata).decidedRefund);

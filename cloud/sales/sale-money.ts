@@ -4,14 +4,15 @@ import { type MoneyOfSale, moneyBack, moneyOfSale, offAccountCents } from '#lib/
 import { type MoneySoFar, moneySoFar } from '#lib/trade/money/money-so-far.ts';
 import { paidOutCents } from '#lib/trade/money/refunds.ts';
 import { type OpenOrder, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
-import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { NOTHING_SHORT, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { withAccount } from '../customers/open-orders.ts';
-import { returnsOf } from './returns.ts';
+import { clearedByReturns, returnsOf } from './returns.ts';
+import { payableCents } from './sale-state.ts';
 import { isCountedAsCash } from './unknown-debtors.ts';
 
 type Sale = Row<'sales'>;
@@ -51,6 +52,13 @@ export function saleMoney(cloud: Cloud, sale: Sale, without: string[] = []): Mon
     payments: account.shares.flatMap((share) => cloud.db.get('credit_transactions', share.credit_transaction_id) ?? []),
     order: openOrdersOf([{ sale: standing, account: own }], null)[0] as OpenOrder,
   });
+}
+
+/** What has been paid for the sale, or is owed for it on an account, beyond the goods that it was packed with. */
+export function beyondGoodsCents(cloud: Cloud, sale: Sale, without?: string[]): number {
+  const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT }, without);
+  const owed = money.isOnAccount ? money.owedCents : 0;
+  return money.broughtCents + owed + clearedByReturns(cloud, sale.id) - payableCents(sale);
 }
 
 /**

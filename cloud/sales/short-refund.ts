@@ -8,9 +8,15 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { refundedCents } from '#lib/trade/money/refunds.ts';
+import { refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { isAtOrPast, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
-import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, voidedNotes } from '#lib/trade/orders/order-notes.ts';
+import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
+import {
+  NOTHING_SUPPLIED,
+  REFUNDED_TWICE_NOTE,
+  SHORT_SUPPLY_NOTE,
+  voidedNotes,
+} from '#lib/trade/orders/order-notes.ts';
 import {
   missingTaxCents,
   planShortSupply,
@@ -23,17 +29,18 @@ import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { entryOf, saveLedgerRow } from '../customers/ledger.ts';
+import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
 import { refundUpTo } from './fitting-refund.ts';
 import { saveLines } from './lines.ts';
-import { adjustAccount, creditMissingGoods, creditOf } from './off-the-debt.ts';
+import { adjustAccount, creditMissingGoods, creditOf, isPackingAwaited } from './off-the-debt.ts';
 import { hasFoundAll } from './order-packers.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
-import { notePaidTwice } from './paid-twice.ts';
-import { isVoided, linesOf, orderedLinesOf, soldOf, TOLERANCE } from './returns.ts';
+import { flagCharges, notePaidTwice } from './paid-twice.ts';
+import { isVoided, linesOf, orderedLinesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from './returns.ts';
+import { beyondGoodsCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
-import { recountPurchases } from './transactions.ts';
+import { recountPurchases, saveTransaction } from './transactions.ts';
 
 export const isShortPickOfChanged = (cloud: Cloud, saleId: string): boolean =>
   Boolean(asRecord(cloud.db.get('transactions', saleId)?.metadata).bookingChangedAt) &&
@@ -110,6 +117,11 @@ export function settleShortPick(cloud: Cloud, saleId: string, tillCents: unknown
   correctShortRefund(cloud, saleId);
 }
 
+function refundAmounts(sale: Sale, cents: number) {
+  const tax_cents = 0 - allocateCents(missingTaxCents(sale), cents, sale.short_supply_goods_cents);
+  return { subtotal_cents: -cents - tax_cents, tax_cents, total_cents: 0 - cents, total_amount_cents: 0 - cents };
+}
+
 /** Makes the refund what its till would have booked, had it known of the change. The decision may come after it. */
 export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);
@@ -121,16 +133,53 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   const due = clamp(sale.short_supply_goods_cents + (credited?.amount_cents ?? 0), 0, booked);
   if (due === booked) return;
 
-  const tax_cents = 0 - allocateCents(missingTaxCents(sale), due, sale.short_supply_goods_cents);
-  const amounts = { subtotal_cents: -due - tax_cents, tax_cents, total_cents: 0 - due, total_amount_cents: 0 - due };
   // One over nothing is none.
   const status = due === 0 ? 'cancelled' : 'completed';
-  const changes = due === 0 ? { payment_status: status } : amounts;
+  const changes = due === 0 ? { payment_status: status } : refundAmounts(sale, due);
   saveLines(cloud, save(cloud, 'transactions', { id: refund.id, ...changes }), missingLines(cloud, sale), false);
   save(cloud, 'sale_returns', { id: refund.id, status, total_refund_cents: due });
   chargeExcess(cloud, sale, refund, booked - due);
   refreshSale(cloud, sale.id);
   recountPurchases(cloud, sale.customer_id);
+}
+
+/** What was paid for missing goods and is not handed back yet waits until somebody decides how its customer gets it. */
+function letMissingWait(cloud: Cloud, sale: Sale, cents: number): void {
+  const { id: payment_ref, store_id, customer_id } = sale;
+  const id = shortRefundIdForSale(payment_ref);
+  const [store, refund] = [cloud.db.get('stores', store_id), cloud.db.get('transactions', id)];
+  const left = cents + (refund?.total_cents ?? 0);
+  if (left <= 0 || !store || (refund && isVoided(refund))) return;
+  const before = refund ? refundsOf(refund) : {};
+  const refundedBy = { ...before, [UNDECIDED]: (before[UNDECIDED] ?? 0) + left };
+  const waits = { refundedBy, refundMethod: UNDECIDED, refundStatus: UNDECIDED };
+  const changes = { id, ...refundAmounts(sale, cents), payment_method: UNDECIDED };
+  if (refund) {
+    save(cloud, 'transactions', { ...changes, metadata: { ...asRecord(refund.metadata), ...waits } }, { touch: true });
+    save(cloud, 'sale_returns', { id, total_refund_cents: cents });
+    refreshSale(cloud, payment_ref);
+    return;
+  }
+  const cashier_id = cloud.db.get('awaited_goods', payment_ref)?.user_id;
+  const metadata = { type: 'return', originalTransactionId: payment_ref, returnedItems: [], ...waits };
+  const transaction = { ...changes, payment_ref, customer_id, cashier_id, metadata, notes: SHORT_SUPPLY_NOTE };
+  saveTransaction(cloud, store, { transaction, lines: missingLines(cloud, sale) });
+}
+
+/**
+ * Call with an order that may be on no account, once all is known of how it was packed or paid. Whoever packed it may not
+ * have heard that it was paid, and whoever was paid for it neither of missing goods nor of another payment.
+ */
+export function letOverpaidWait(cloud: Cloud, saleId: string | undefined): void {
+  const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
+  if (!sale || !tender || isCalledOff(sale) || isPackingAwaited(cloud, sale.id)) return;
+  if (isOnAccount({ rows: entriesNaming(cloud, sale.id) })) return;
+  const beyond = beyondGoodsCents(cloud, sale);
+  if (beyond <= ROUNDING_CENTS) return;
+  const forMissing = Math.min(beyond, sale.short_supply_goods_cents);
+  letMissingWait(cloud, sale, forMissing);
+  const flagged = flagCharges(cloud, sale.id, beyond - forMissing);
+  save(cloud, 'sale_tenders', { id: sale.id, tender_cents: tender.tender_cents - flagged });
 }
 
 /**

@@ -11,7 +11,7 @@ import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
-import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import { recordIn } from '../core/known-rows.ts';
@@ -270,10 +270,12 @@ function withOwnCard(cloud: Cloud, saleId: string, details: unknown): JsonRecord
   return omit(asRecord(details), by && by !== cloud.userId ? ['card_paid_cents'] : []);
 }
 
-/** With what is paid now. */
+/** With what is paid now: all that is left, or more where its till had not heard what others packed or were paid. */
 function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction): number {
   const byCard = byCardCents(withOwnCard(cloud, sale.id, transaction.metadata));
-  return Math.max(0, cashAtTill(transaction) + leftToPay(cloud, sale, moneyOf(cloud, sale.id).received) - byCard);
+  const left = leftToPay(cloud, sale, moneyOf(cloud, sale.id).received) - byCard;
+  const said = nonNegativeCents(asRecord(transaction.metadata).cash_paid_cents);
+  return clamp(cashAtTill(transaction) + Math.max(left, said || left), 0, transaction.total_cents);
 }
 
 /** Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. */

@@ -19,6 +19,7 @@ import type { Row } from '../core/tables.ts';
 import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
 import { rowsComeBy } from './awaited-rows.ts';
+import { flagCharges } from './paid-twice.ts';
 import { moveSharesOf } from './payment-shares.ts';
 import { heardRefundCents } from './provider-refunds.ts';
 import { creditSinceVoidCents, ROUNDING_CENTS } from './returns.ts';
@@ -91,13 +92,7 @@ function flagUnheard(cloud: Cloud, saleId: string, noted: JsonRecord): void {
   const charges = cloud.db.where('charges', { sale_id: saleId, status: 'success' });
   const paidCents = sumBy(charges, ({ amount_cents, over_cents }) => amount_cents - over_cents);
   const backCents = inAllCents(refundsOf({ metadata: noted })) + returnedCents(cloud, saleId);
-  let left = paidCents - backCents;
-  if (left <= ROUNDING_CENTS) return;
-  for (const { id, amount_cents, over_cents } of charges) {
-    const cents = Math.min(left, amount_cents - over_cents);
-    if (cents > 0) save(cloud, 'charges', { id, flagged: true, over_cents: over_cents + cents });
-    left -= cents;
-  }
+  if (paidCents - backCents > ROUNDING_CENTS) flagCharges(cloud, saleId, paidCents - backCents);
 }
 
 function evenOutVoid(cloud: Cloud, saleId: string): void {

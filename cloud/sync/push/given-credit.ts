@@ -8,7 +8,7 @@ import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
-import { confirmCardPayments, entriesNaming, entryOf, type LedgerRow } from '../../customers/ledger.ts';
+import { confirmCardPayments, cutCents, entriesNaming, entryOf, type LedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
@@ -28,7 +28,8 @@ function paidByCardTwice(cloud: Cloud, { id, amount_cents, transaction_id }: Led
   const beyond = sale
     ? moneyOf(cloud, sale.id).received - sale.total_cents
     : 0 - amount_cents - sumBy(shares, (share) => share.amount_cents);
-  return clamp(beyond, 0, 0 - amount_cents);
+  const paidIds = sale ? [sale.id] : shares.map(({ sale_id }) => sale_id);
+  return clamp(beyond - sumBy(paidIds, (saleId) => cutCents(cloud, saleId)), 0, 0 - amount_cents);
 }
 
 /** How much a return, a void or a decision gives by this row. */

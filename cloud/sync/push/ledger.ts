@@ -21,7 +21,7 @@ import { pick, requireNumber } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { entriesNaming, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { cutCents, entriesNaming, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
@@ -309,7 +309,7 @@ function tenderOf(authored: AuthoredOperation, type: string | undefined, facts: 
   if (!sale) throw waitFor('sale_missing', 'Waiting for the sale to sync.');
   const byCard = cloud.db.where('credit_transactions', { transaction_id: saleId, tender: 'card', deleted_at: null });
   const cents = sumBy([payload, ...byCard], ({ amount_cents }) => Math.abs(Number(amount_cents)));
-  return isCustomerOf(authored, sale) && cents <= sale.total_cents ? 'card' : 'cash';
+  return isCustomerOf(authored, sale) && cents <= sale.total_cents + cutCents(cloud, saleId) ? 'card' : 'cash';
 }
 
 /** What was missing from an order that is paid at the door has one row, whoever packs it. */

@@ -38,13 +38,14 @@ import {
   settleSecondDecision,
 } from '../../sales/paid-back.ts';
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
-import { isDecidedTwice } from '../../sales/provider-refunds.ts';
+import { isDecidedTwice, isDecision, isWaiting } from '../../sales/provider-refunds.ts';
 import { isExchange, isReturn, isVoided, ROUNDING_CENTS, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import {
   correctShortRefund,
   endRefundOfPacked,
+  letOverpaidWait,
   noteRefundOfPacked,
   settleShortPick,
 } from '../../sales/short-refund.ts';
@@ -92,6 +93,13 @@ const EDIT_ORDER: NeededRight = ['change orders', 'orders:update'];
 const VOID: NeededRight = ['void sales', 'sales:void'];
 const DECIDE: NeededRight = ['resolve payment issues', 'payments:refund'];
 
+/** A packer has paid back what waited here for somebody to do so, because no such refund had come. */
+function paidWhatWaited(known: Row<'transactions'> | undefined, given: JsonRecord): JsonRecord {
+  const { created_at: at, payment_method } = given;
+  const hasPaid = known && isShortRefund(known) && isWaiting(known) && at && IN_CASH.includes(payment_method);
+  return hasPaid ? { decidedRefund: { at, way: 'cash' } } : {};
+}
+
 /**
  * What the upload says of a sale or a return, as far as its author may say it by now: how it was made stays as it came
  * first, and only who may void or refund gives money back.
@@ -110,7 +118,11 @@ function readTransaction(authored: AuthoredOperation) {
   const metadata =
     given.metadata === undefined
       ? undefined
-      : detailsHere(authored, omit(pick(details, said), unsaid), known?.metadata);
+      : detailsHere(
+          authored,
+          { ...paidWhatWaited(known, given), ...omit(pick(details, said), unsaid) },
+          known?.metadata,
+        );
   // A till sends nothing else with it, unless it sends the whole row.
   const onlyCloses = known !== undefined && paidTwice !== undefined && Object.keys(details).length === 0;
   const returnedId = ofReturn && !known ? returnedSaleId(given) : undefined;
@@ -261,8 +273,10 @@ function secondPayout(
   if (isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata))
     return () => noteVoidPaidTwice(cloud, known, sent.metadata);
   // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
-  const isOther = parseTimeMs(sent.created_at) !== null && !isSameMoment(authored, sent.created_at, known.created_at);
-  if (!isShortRefund(known) || !isOther) return undefined;
+  const paidAt = [known.created_at, asRecord(asRecord(known.metadata).decidedRefund).at];
+  const isOther =
+    parseTimeMs(sent.created_at) !== null && !paidAt.some((at) => isSameMoment(authored, sent.created_at, at));
+  if (!isShortRefund(known) || !isOther || isDecision(known, sent)) return undefined;
   return () => {
     const paidCents = cloud.db.get('transactions', known.payment_ref)?.total_cents ?? 0;
     const cents = Math.min(refundedCents(sent, IN_CASH), paidCents);
@@ -304,6 +318,7 @@ export const transactions: EntityHandler = {
     if (known) saveLaterState(authored, sent, known);
     else addSale(authored, id, sent);
     if (!known && isReturn(sent) && !isVoided(sent)) assertPaidBefore(authored, sent);
+    if (known?.payment_status === 'pending' && sent.payment_status === 'completed') letOverpaidWait(cloud, id);
     tellOfEarlierPayment(authored, known, id);
     tellOfOverride(authored, known, id);
     letVoidReplaceCancellation(cloud, id);

@@ -72,15 +72,23 @@ const BY_UNKNOWN_CARD = `iif(json_valid(sale.metadata), sale.metadata ->> '$.car
   - (SELECT total(known.amount_cents) FROM payment_allocations known
     JOIN credit_transactions card ON card.id = known.credit_transaction_id WHERE known.sale_id = sale.id AND card.tender = 'card')`;
 
+const LEFT_OVER = `(0 - payment.amount_cents
+  - (SELECT total(amount_cents) FROM payment_allocations WHERE credit_transaction_id = payment.id))`;
+
+/** By how much the orders that it pays were cut: its till may not have heard of that. */
+const CUT = `(SELECT total(0 - cut.amount_cents) FROM payment_allocations paid
+  JOIN credit_transactions cut ON cut.transaction_id = paid.sale_id
+  WHERE paid.credit_transaction_id = payment.id AND cut.cause = 'order_changed' AND cut.amount_cents < 0)`;
+
 /**
  * SQL over a ledger row `payment` that has paid nothing but sales. People type the words for a card on a cash payment as well,
  * but only for a card one of its sales holds how much the card has paid.
  */
 export const IS_UNKNOWN_CARD_PAYMENT = `payment.type = 'payment' AND payment.tender IS NULL
   AND payment.notes = '${CARD_PAYMENT_NOTES}' AND EXISTS (SELECT 1 FROM payment_allocations share
-    JOIN transactions sale ON sale.id = share.sale_id
-    WHERE share.credit_transaction_id = payment.id AND share.amount_cents = ${BY_UNKNOWN_CARD})
-  AND 0 - payment.amount_cents = (SELECT total(amount_cents) FROM payment_allocations WHERE credit_transaction_id = payment.id)`;
+    JOIN transactions sale ON sale.id = share.sale_id WHERE share.credit_transaction_id = payment.id
+    AND ${BY_UNKNOWN_CARD} IN (share.amount_cents, share.amount_cents + ${LEFT_OVER}))
+  AND ${LEFT_OVER} BETWEEN 0 AND ${CUT}`;
 
 /** Runs once the shares and sales of such payments are here too. */
 export const CONFIRM_CARD_PAYMENTS = `UPDATE credit_transactions AS payment SET tender = 'card'

@@ -89,7 +89,7 @@ async function writePaid(db: LocalDb, saleId: string, changes: { notes?: string 
 export function markSalePaymentReceivedLocally(
   saleId: string,
   storeId: string,
-  { notes }: { notes?: string | null } = {},
+  { notes, cashCents }: { notes?: string | null; cashCents?: number } = {},
   db?: LocalDb,
 ) {
   const mark = async (db: LocalDb) => {
@@ -98,7 +98,9 @@ export function markSalePaymentReceivedLocally(
     await updateRow('sales', saleId, { synced: 0 }, db);
     const sale = await getTransaction(saleId, db);
     if (!sale) throw new UserError('Sale not found after payment update');
-    const paid = { payment_status: 'completed', notes: firstText(notes) ? sale.notes : undefined };
+    // Others may have packed the order short, or taken a part of its money, unheard.
+    const metadata = cashCents ? JSON.stringify({ cash_paid_cents: cashCents }) : undefined;
+    const paid = { payment_status: 'completed', notes: firstText(notes) ? sale.notes : undefined, metadata };
     await queueTransactionChange(db, { ...sale, store_id: sale.store_id || storeId }, paid);
   };
   return withDbTransaction(mark, { ...SETTLED, db });
@@ -171,8 +173,10 @@ async function collectCodAndMarkSalePaid(
 ) {
   const cents = order.pickableCents;
   const collected = order.isOnAccount ? await collectOnDelivery(db, sale, input, cents, ledgerNotes) : null;
-  if (input.collectType === 'card') await noteCardPart(db, sale.id, cents);
-  await markSalePaymentReceivedLocally(sale.id, input.storeId, { notes: input.notes }, db);
+  const isByCard = input.collectType === 'card';
+  if (isByCard) await noteCardPart(db, sale.id, cents);
+  const cashCents = isByCard || collected ? 0 : cents;
+  await markSalePaymentReceivedLocally(sale.id, input.storeId, { notes: input.notes, cashCents }, db);
   return collected;
 }
 

@@ -2,19 +2,23 @@
 import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { HOUR_MS, nowIso } from '#lib/time.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
+import { listWaitingRefunds } from '../money-back/waiting-refunds.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { assignTransaction } from '../transactions/assign-sale.ts';
 import { confirmDeliveryDate, saveDeliveryFee, setDeliverySettlement } from './delivery/delivery-edits.ts';
 import { detailsOf, readOrderRows } from './orders/order-rows.ts';
 import { settleOutstandingSalePayment } from './settlement.ts';
 import { writeSaleTransition } from './stages/transition.ts';
+import { commitShortPick } from './stock/short-pick.ts';
 
-const { storeId, cloud, sync, newDevice, layAside, setOnline } = useSyncedDevice();
+const { db, storeId, cloud, sync, newDevice, layAside, setOnline } = useSyncedDevice();
 const saleId = 'a1b2c3d4-0000-4000-8000-000000000001';
 const { id: actorId } = DEMO_PEOPLE.kwabena;
 
@@ -75,6 +79,40 @@ test.each(names.flatMap((first) => names.filter((second) => second !== first).ma
     await takeUpFirstAgain();
     await sync();
     expect(await getRow('sales', saleId)).toMatchObject(both);
+  },
+);
+
+test.each(['packs', 'pays'])(
+  'one pays an order, another packs it short: somebody must pay back what was missing, whoever %s first',
+  async (first) => {
+    await bookOrder('cod');
+    await sync();
+    const takeUpOther = layAside();
+    await newDevice('kwabena');
+    setOnline(false);
+    const item = await db.first<{ id: string }>('SELECT id FROM sale_items WHERE sale_id = ?', [saleId]);
+    const lines = [{ itemId: item!.id, fulfilledSelectedQuantity: 1 }];
+    const deeds = [
+      () => commitShortPick({ saleId, storeId, actorId, lines, isMarketplace: false, online: false }),
+      () => settleOutstandingSalePayment({ saleId, storeId }),
+    ];
+    if (first === 'pays') deeds.reverse();
+    await deeds[0]!();
+    const takeUpFirst = layAside();
+    await takeUpOther();
+    setOnline(false);
+    await deeds[1]!();
+    const takeUpSecond = layAside();
+    for (const takeUp of [takeUpFirst, takeUpSecond]) {
+      await takeUp();
+      await sync();
+    }
+    await cloud.advanceClock(HOUR_MS);
+    await (await cloud.signIn('kwabena')).push();
+    await sync();
+    expect(await listWaitingRefunds(storeId)).toMatchObject([{ saleId, cents: 3200 }]);
+    const [day] = nowIso().split('T');
+    expect((await loadCashDrawer(storeId, day!, day!, 'UTC')).totalCents).toBe(6400);
   },
 );
 
