@@ -144,6 +144,7 @@ describe('unheard by whoever packed it', () => {
     ['cash, by somebody who had heard of it', [() => packShort(4), () => byCash(12_800)], [12_800, 0, 0]],
     ['a card', [() => byCard(16_000), () => packShort(4)], [0, 3200, 0]],
     ['a wallet', [() => payByWallet('order', 16_000), () => packShort(4)], [0, 3200, 0]],
+    ['a wallet and cash', [() => payByWallet('order', 16_000), () => byCash(16_000)], [16_000, 0, 1]],
     ['a wallet in part, and by a card for all', [() => payByWallet('order', 6000), () => byCard(16_000)], [0, 0, 1]],
   ])('what somebody unknown has paid too much by %s waits for somebody to give it back', async (_, steps, left) => {
     await cashier.push(sale('order', 5, AT_DOOR));

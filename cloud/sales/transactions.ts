@@ -257,6 +257,8 @@ function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transact
 
 const byCardCents = (details: unknown): number => nonNegativeCents(asRecord(details).card_paid_cents);
 
+const byCashCents = (details: unknown): number => nonNegativeCents(asRecord(details).cash_paid_cents);
+
 /** Call with the details of an order before and after a device has changed them. The terminal's slip shows it on that day. */
 export function withCardTime(cloud: Cloud, { id, metadata }: Transaction, after: JsonRecord): JsonRecord {
   if (byCardCents(after) <= byCardCents(metadata)) return after;
@@ -270,12 +272,16 @@ function withOwnCard(cloud: Cloud, saleId: string, details: unknown): JsonRecord
   return omit(asRecord(details), by && by !== cloud.userId ? ['card_paid_cents'] : []);
 }
 
+/** A till was paid for it at the door, while a wallet paid it. Once that is noted, it is a cash sale. */
+const isPaidBesides = ({ payment_method, metadata }: Transaction): boolean =>
+  PAID_LATER.includes(payment_method) && (byCardCents(metadata) > 0 || byCashCents(metadata) > 0);
+
 /** With what is paid now: all that is left, or more where its till had not heard what others packed or were paid. */
 function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction): number {
   const byCard = byCardCents(withOwnCard(cloud, sale.id, transaction.metadata));
   const left = leftToPay(cloud, sale, moneyOf(cloud, sale.id).received) - byCard;
-  const said = nonNegativeCents(asRecord(transaction.metadata).cash_paid_cents);
-  return clamp(cashAtTill(transaction) + Math.max(left, said || left), 0, transaction.total_cents);
+  const said = byCashCents(transaction.metadata) || left;
+  return clamp(cashAtTill(transaction) + Math.max(left, said), 0, transaction.total_cents);
 }
 
 /** Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. */
@@ -303,7 +309,8 @@ export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
-  const isPaidSince = before?.payment_status === 'pending' && sentStatus === 'completed' && isPaidOnWord(cloud, after);
+  const isPaidNow = before?.payment_status === 'pending' || (before && !isVoided(before) && isPaidBesides(after));
+  const isPaidSince = isPaidNow && sentStatus === 'completed' && isPaidOnWord(cloud, after);
   // What payments on the account have paid before is charged to it at once.
   if (isPaidSince) save(cloud, 'sale_tenders', { id, settled: true, debts_due_at: cloud.nowIso() });
   const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;

@@ -318,7 +318,7 @@ export const transactions: EntityHandler = {
     if (known) saveLaterState(authored, sent, known);
     else addSale(authored, id, sent);
     if (!known && isReturn(sent) && !isVoided(sent)) assertPaidBefore(authored, sent);
-    if (known?.payment_status === 'pending' && sent.payment_status === 'completed') letOverpaidWait(cloud, id);
+    if (known && sent.payment_status === 'completed') letOverpaidWait(cloud, id);
     tellOfEarlierPayment(authored, known, id);
     tellOfOverride(authored, known, id);
     letVoidReplaceCancellation(cloud, id);

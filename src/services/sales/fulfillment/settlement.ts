@@ -23,7 +23,7 @@ import {
   COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE,
 } from '#lib/trade/orders/unpaid-handover.ts';
 import { UserError } from '#lib/user-error.ts';
-import { firstText, statusWord } from '#lib/values.ts';
+import { firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { visitOfMoney } from '#services/customers/active-visit.ts';
@@ -89,7 +89,7 @@ async function writePaid(db: LocalDb, saleId: string, changes: { notes?: string 
 export function markSalePaymentReceivedLocally(
   saleId: string,
   storeId: string,
-  { notes, cashCents }: { notes?: string | null; cashCents?: number } = {},
+  { notes, paidBy }: { notes?: string | null; paidBy?: JsonRecord } = {},
   db?: LocalDb,
 ) {
   const mark = async (db: LocalDb) => {
@@ -98,8 +98,7 @@ export function markSalePaymentReceivedLocally(
     await updateRow('sales', saleId, { synced: 0 }, db);
     const sale = await getTransaction(saleId, db);
     if (!sale) throw new UserError('Sale not found after payment update');
-    // Others may have packed the order short, or taken a part of its money, unheard.
-    const metadata = cashCents ? JSON.stringify({ cash_paid_cents: cashCents }) : undefined;
+    const metadata = paidBy && JSON.stringify(paidBy);
     const paid = { payment_status: 'completed', notes: firstText(notes) ? sale.notes : undefined, metadata };
     await queueTransactionChange(db, { ...sale, store_id: sale.store_id || storeId }, paid);
   };
@@ -133,10 +132,11 @@ const paidBy = ({ collectType, notes }: Settlement, usual: string) =>
     : { notes: firstText(notes) ?? usual };
 
 /** The sale keeps the tender that it was booked with, so whoever counts the drawer must take this part off. */
-async function noteCardPart(db: LocalDb, saleId: string, cents: number): Promise<void> {
+async function noteCardPart(db: LocalDb, saleId: string, cents: number) {
   const rows = await readOrderRows(saleId, db);
   const details = { card_paid_cents: nonNegativeCents(detailsOf(rows).card_paid_cents) + cents };
   await writeOrderChange(db, rows, { at: nowIso(), details, upload: true });
+  return details;
 }
 
 const entryTypeOf = ({ collectType, chequeDetails }: Settlement): PaymentEntry =>
@@ -173,10 +173,10 @@ async function collectCodAndMarkSalePaid(
 ) {
   const cents = order.pickableCents;
   const collected = order.isOnAccount ? await collectOnDelivery(db, sale, input, cents, ledgerNotes) : null;
-  const isByCard = input.collectType === 'card';
-  if (isByCard) await noteCardPart(db, sale.id, cents);
-  const cashCents = isByCard || collected ? 0 : cents;
-  await markSalePaymentReceivedLocally(sale.id, input.storeId, { notes: input.notes, cashCents }, db);
+  // Others may have packed the order short, or taken a part of its money, unheard: the cloud can't know what came in here.
+  const inCash = collected ? undefined : { cash_paid_cents: cents };
+  const paidBy = input.collectType === 'card' ? await noteCardPart(db, sale.id, cents) : inCash;
+  await markSalePaymentReceivedLocally(sale.id, input.storeId, { notes: input.notes, paidBy }, db);
   return collected;
 }
 
