@@ -7,12 +7,14 @@ import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
+import { isStoreCreditAppliedDebit } from '#lib/trade/money/ledger-cause.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
 import type { Movement as Moved } from '#lib/trade/money/movements.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
+import { balanceOf } from '../customers/ledger.ts';
 import { findDevice } from '../devices/admission.ts';
 import { visitText } from '../field/visits.ts';
 import { displayName } from '../members/members.ts';
@@ -47,7 +49,9 @@ function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
   if (figure.amount === 0) return;
   const known = cloud.db.get('gathered_news', `${figure.kind}:${figure.record_id}`);
   const amount = figure.amount + (known?.amount ?? 0);
-  gather(cloud, { ...figure, amount, user_id: by ?? '', about: cloud.deviceKey ?? '' });
+  // Nobody reads of what the owner does, and so not of what others have done before.
+  const { user_id, about } = known ?? { user_id: by ?? '', about: cloud.deviceKey ?? '' };
+  gather(cloud, { ...figure, amount, user_id, about });
 }
 
 const MOVED = 'SELECT * FROM money_movements WHERE sale_id IN (SELECT value FROM json_each(?)) AND at < ?';
@@ -75,12 +79,22 @@ export function noteEarlierMoney(cloud: Cloud): void {
   for (const figure of figures.values()) noteFigure(cloud, figure);
 }
 
+/** Call with a new debt. What store credit has paid of it only its customer would miss. */
+export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>): void {
+  const { customer_id, store_id, created_at: at } = debt;
+  const store = cloud.db.get('stores', store_id);
+  if (!store || isStoreCreditAppliedDebit(debt) || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
+  const paid = debt.amount_cents - Math.max(0, balanceOf(cloud, customer_id));
+  const record_id = `${formatStoreDate(at, store.timezone)}:credit:${debt.id}`;
+  noteFigure(cloud, { kind: 'earlier_cash', record_id, store_id, at, amount: Math.max(0, paid), by: cloud.userId });
+}
+
 /** Call with a sale of which a line was too cheap: nobody looks for it in the report of a day that is over. */
 export function noteEarlierPrices(cloud: Cloud, sale: Row<'transactions'>): void {
   const { id: record_id, store_id, created_at: at, cashier_id } = sale;
   const store = cloud.db.get('stores', store_id);
   if (!store || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
-  const user_id = cashier_id ?? '';
+  const user_id = cloud.userId ?? cashier_id ?? '';
   gather(cloud, { kind: 'earlier_prices', record_id, store_id, at, user_id, about: cloud.deviceKey ?? '' });
 }
 

@@ -4,9 +4,21 @@ import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cashier, cloud, drawer, manager, messages, pass, readBy, signInKeeper, stock } from '#tests/adum.ts';
+import {
+  ago,
+  cashier,
+  cloud,
+  drawer,
+  manager,
+  messages,
+  owed,
+  pass,
+  readBy,
+  signInKeeper,
+  stock,
+} from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
-import { cloudCalls, type PushedOperation } from '#tests/cloud-calls.ts';
+import { cloudCalls, newDeviceId, type PushedOperation, type TestTill } from '#tests/cloud-calls.ts';
 import { addMember } from '../members/members.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import {
@@ -470,4 +482,71 @@ describe('losses at the warehouse', () => {
     const told = await Promise.all(owners.map((owner) => messages(owner)));
     expect(told.flat().some(({ body }) => String(body).includes('lost goods'))).toBe(true);
   });
+});
+
+describe('a debt that store credit has paid', () => {
+  test.each([
+    ['nothing', [], 16_000, []],
+    ['what they had left before', ['before'], 0, [expect.stringContaining('₵160.00 more of store credit spent')]],
+    ['what they have left since', ['since'], 0, [expect.stringContaining('₵160.00 more of store credit spent')]],
+  ])(
+    'what was sold on account days ago, and is paid by %s, is told of where store credit has paid it',
+    async (_, left, due, told) => {
+      const deposit = () => manager.push(ledgerRow('payment', -16_000, { created_at: ago(0) }));
+      if (left.includes('before')) await deposit();
+      await pass(2);
+      const at = ago(0);
+      await pass(120);
+      if (left.includes('since')) await deposit();
+      const debt = ledgerRow('debit', 16_000, { transaction_id: 'sold', created_at: at });
+      await cashier.push(made(saleOnAccount('sold', 5, { created_at: at }), at), made(debt, at));
+      expect(await owed()).toBe(due);
+      await pass(24);
+      await manager.push(operation('customers', { name: 'Somebody' }));
+      expect(await readBy(manager, 'earlier_cash')).toEqual(told);
+    },
+  );
+});
+
+describe('what a stranger has changed', () => {
+  /** Somebody with an account and an outlet of their own, as anybody may open one. */
+  async function strangersTill(phone = '+233200000103', passcode = '135790'): Promise<TestTill> {
+    const { succeed, till } = cloudCalls(cloud.apiUrl, cloud.fetch);
+    await succeed('POST', '/auth/send-otp', { phone });
+    const { verificationToken } = await succeed('POST', '/auth/verify-otp', {
+      phone,
+      code: await cloud.lastCode(phone),
+    });
+    const account = { phone, username: phone, password: 'long enough', otp_verification_token: verificationToken };
+    const person = till(await succeed('POST', '/auth/register', account), '');
+    await person.succeed('POST', '/auth/complete-onboarding', { firstName: 'Efe', passcode, accountKind: 'personal' });
+    const own = { storeName: 'Efe Provisions', countryCode: 'GH' };
+    const { store } = await person.succeed('POST', '/stores/add-for-current-user', own);
+    const login = { phone, passcode, storeId: store.id };
+    const deviceId = newDeviceId();
+    return till(await succeed('POST', '/auth/login-passcode', login, { 'X-Device-Id': deviceId }), store.id, deviceId);
+  }
+
+  test.each([
+    ['nobody else', false],
+    ['a stranger', true],
+  ])(
+    'cash that a till says it took days ago is told of, also where %s has made the sale that it names',
+    async (_, isMadeElsewhere) => {
+      await pass(2);
+      const at = ago(0);
+      await pass(120);
+      const payment = ledgerRow('payment', -16_000, { transaction_id: 'to come', created_at: at });
+      await cashier.push({ ...payment, client_timestamp: at, queued_at: at } as typeof payment);
+      if (isMadeElsewhere) {
+        const stranger = await strangersTill();
+        expect(await stranger.push(sale('to come', 1, { store_id: stranger.storeId }))).toMatchObject([
+          { success: true },
+        ]);
+      }
+      await pass(24);
+      await manager.push(operation('customers', { name: 'Somebody' }));
+      expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringContaining('₵160.00 more')]);
+    },
+  );
 });

@@ -16,7 +16,7 @@ import {
   rep,
   stock,
 } from '#tests/adum.ts';
-import { demoCustomerId, demoProductId } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -186,5 +186,25 @@ describe('goods that were never missing', () => {
     expect(onShelf - (await stock())).toBe(packed);
     expect((await messages()).filter(({ type }) => type !== 'packed_short')).toEqual([]);
     expect((await owed()) - before).toBe(packed * 3200);
+  });
+});
+
+describe('orders that were handed on', () => {
+  const ON_ACCOUNT = { ...LATER, payment_method: 'on_account', payment_status: 'pending' };
+
+  test.each([
+    ['its seller', DEMO_PEOPLE.yaw.id],
+    ['the owner', DEMO_PEOPLE.abena.id],
+    ['nobody who works here', 'nobody'],
+  ])('goods that nobody has paid for are read about, where the order was given to %s', async (_, cashier_id) => {
+    await pass(50);
+    const metadata = { fulfillmentStatus: 'delivered', stockCapturedAt: ago(0), deliveredAt: ago(0) };
+    await areTaken(rep, sale('order', 5, ON_ACCOUNT), change('order', { cashier_id }), ofSale('order', -5));
+    await areTaken(rep, sale('order', 5, { metadata }));
+    for (const _ of [1, 2]) {
+      await pass(96);
+      await cashier.push();
+    }
+    expect((await messages()).map(({ type }) => type)).toContain('unpaid_goods');
   });
 });

@@ -16,9 +16,10 @@ import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { entryOf } from '../customers/ledger.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
+import { changedBy } from './lost-money.ts';
 import { costliestOf, linesOf, ROUNDING_CENTS, returnsOf } from './returns.ts';
 
 /** By then its customer has come, or it counts as cash. */
@@ -65,8 +66,8 @@ export function noteUnpaidGoods(cloud: Cloud): void {
   for (const { id } of unpaidGoods(cloud, cloud.db.earlierMoney.keys())) {
     const sale = cloud.db.get('transactions', id);
     if (!sale) continue;
-    const { store_id, cashier_id, created_at: at } = sale;
-    const news = { kind: 'unpaid_goods', record_id: id, store_id, user_id: cashier_id ?? '', about: '', at };
+    const { store_id, created_at: at } = sale;
+    const news = { kind: 'unpaid_goods', record_id: id, store_id, user_id: changedBy(cloud, id) ?? '', about: '', at };
     gather(cloud, news, SETTLED_WITHIN_MS);
   }
 }
@@ -88,6 +89,6 @@ export function tellOfUnpaidGoods(cloud: Cloud, news: News[]): void {
       at: cloud.db.get('transactions', id)?.created_at ?? null,
       line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(id, null)}`,
     };
-    tellOf(cloud, deed);
+    tellOf(cloud, deed, leadersOf(cloud, store.id));
   }
 }

@@ -1040,3 +1040,38 @@ describe('rows named after others', () => {
     },
   );
 });
+
+describe('a count on and on', () => {
+  async function lost(): Promise<number[]> {
+    const owner = await cloud.signIn('abena');
+    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+    return rows.map(({ quantity }: JsonRecord) => quantity);
+  }
+
+  const count = (quantity_change: number, counted_quantity?: number) =>
+    movement(quantity_change, {
+      adjustment_type: 'recount',
+      reason: 'Physical count',
+      reference_type: 'count',
+      reference_id: 'delivery',
+      location_id: floorId(manager.storeId),
+      ...(counted_quantity !== undefined && { metadata: { counted_quantity, counted_at: ago(0) } }),
+    });
+
+  test.each([
+    ['is typed anew at once', 0, []],
+    ['is taken again and again for hours', 12, [50]],
+  ])('what a count had found is lost once others have seen it, also where it %s', async (_, hours, expected) => {
+    const keeper = await signInKeeper();
+    const before = await stock();
+    await keeper.push(count(0, before + 50));
+    for (let hour = 0; hour < hours; hour++) {
+      await cloud.advanceClock(0.95 * HOUR_MS);
+      await keeper.push(count(0, before + 50));
+    }
+    await cloud.advanceClock(HOUR_MS / 4);
+    await keeper.push(count(-50));
+    expect([await stock(), await lost()]).toEqual([before, expected]);
+  });
+});

@@ -106,14 +106,18 @@ const TYPED_ANEW_WITHIN_MS = HOUR_MS;
 /** The same count was taken before: whoever names it again later would even out what it had found. */
 function isOtherCount(cloud: Cloud, location: Location, movement: MovementCause, countId: string | null): boolean {
   const { product_id } = movement;
-  const ofCount = { reference_type: 'count', reference_id: countId, product_id };
-  if (!cloud.db.find('inventory_adjustments', ofCount)) return false;
+  const first = cloud.db.find('inventory_adjustments', {
+    reference_type: 'count',
+    reference_id: countId,
+    product_id,
+  });
+  if (!first) return false;
   const last = newestCount(cloud, location.id, product_id);
   if (last?.reference_id !== countId || last.adjusted_by !== (movement.adjusted_by ?? null)) return true;
   const madeMs = parseTimeMs(movement.created_at) ?? cloud.now();
   // Nobody can prove when a device without a network has typed something, and others have seen the count by then.
   if (cloud.now() > (parseTimeMs(last.heardAt) ?? Infinity) + DAY_MS) return true;
-  return madeMs > Date.parse(last.created_at) + TYPED_ANEW_WITHIN_MS;
+  return madeMs > Date.parse(first.created_at) + TYPED_ANEW_WITHIN_MS;
 }
 
 const MOVED_AT = `SELECT total(quantity_change) FROM inventory_adjustments
@@ -281,7 +285,7 @@ function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMov
   const { product_id, created_at } = moved;
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {
-    const heard_at = cloud.nowIso();
+    const heard_at = (count?.reference_id === reference_id && count?.heardAt) || cloud.nowIso();
     save(cloud, 'stock_counts', { location_id: location.id, product_id, movement_id: id, quantity: counted, heard_at });
     count = { ...moved, found: counted, heardAt: heard_at };
   }

@@ -23,6 +23,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { cutCents, entriesNaming, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
+import { noteEarlierDebt } from '../../messages/earlier-figures.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
@@ -423,7 +424,10 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   }
   const givesCredit = row.amount_cents < 0 && !isPayment && !isForMissingGoods(authored, row.id);
   if (givesCredit || row.tender === 'card') awaitReason(authored, row);
-  if (row.type === 'debit') evenOutDebts(cloud, saleId);
+  if (row.type === 'debit') {
+    noteEarlierDebt(cloud, row);
+    evenOutDebts(cloud, saleId);
+  }
   const packed = isForShortSupply(row.id, saleId) && cloud.db.get('sales', saleId);
   if (packed) evenOutMissingCredit(cloud, packed);
   noteRefundOfPacked(cloud, saleId);
