@@ -3,7 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { DAY_MS, HOUR_MS, parseTimeMs } from '#lib/time.ts';
+import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
@@ -116,7 +116,7 @@ function isOtherCount(cloud: Cloud, location: Location, movement: MovementCause,
   if (last?.reference_id !== countId || last.adjusted_by !== (movement.adjusted_by ?? null)) return true;
   const madeMs = parseTimeMs(movement.created_at) ?? cloud.now();
   // Nobody can prove when a device without a network has typed something, and others have seen the count by then.
-  if (cloud.now() > (parseTimeMs(last.heardAt) ?? Infinity) + DAY_MS) return true;
+  if (cloud.now() > (parseTimeMs(last.heardAt) ?? Infinity) + 2 * TYPED_ANEW_WITHIN_MS) return true;
   return madeMs > Date.parse(first.created_at) + TYPED_ANEW_WITHIN_MS;
 }
 
