@@ -1,9 +1,8 @@
 // What a device brings of an earlier day, whose drawer was counted without it.
 
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
-import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
@@ -21,10 +20,23 @@ const COUNTED_AFTER_MS = HOUR_MS;
 
 export const countedUntilMs = (cloud: Cloud): number => cloud.now() - COUNTED_AFTER_MS;
 
-export function isOnDayBefore(untilMs: number, { timezone }: Row<'stores'>, time: string | null): boolean {
-  const madeMs = parseTimeMs(time) ?? Infinity;
-  return madeMs < untilMs && formatStoreDate(toIso(madeMs), timezone) !== formatStoreDate(toIso(untilMs), timezone);
+/** The last one that was asked for: an upload asks with each of its rows. */
+let known: { timezone: string | null; fromMs: number; toMs: number } = {
+  timezone: '',
+  fromMs: Infinity,
+  toMs: Infinity,
+};
+
+function dayWith(ms: number, timezone: string | null): typeof known {
+  if (timezone !== known.timezone || ms < known.fromMs || ms >= known.toMs) {
+    const { startIso, endExclusiveIso } = storeLocalDayBounds(businessDateInTimezone(ms, timezone), timezone);
+    known = { timezone, fromMs: Date.parse(startIso), toMs: Date.parse(endExclusiveIso) };
+  }
+  return known;
 }
+
+export const isOnDayBefore = (untilMs: number, { timezone }: Row<'stores'>, time: string | null): boolean =>
+  (parseTimeMs(time) ?? Infinity) < dayWith(untilMs, timezone).fromMs;
 
 /**
  * Although the device has been in touch since. A call takes a network, so none has waited for days. What is typed before
