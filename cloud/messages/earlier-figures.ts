@@ -73,11 +73,7 @@ export function noteEarlierMoney(cloud: Cloud): void {
     const amount = sign * row.cents + (figures.get(record_id)?.amount ?? 0);
     figures.set(record_id, { kind: 'earlier_cash', record_id, store_id, at, amount, by: changedBy(cloud, sale_id) });
   };
-  for (const row of db.all<BookedMovement>(
-    MOVED,
-    JSON.stringify([...db.earlierMoney.keys()]),
-    toIso(countedUntilMs(cloud)),
-  ))
+  for (const row of db.all<BookedMovement>(MOVED, JSON.stringify([...db.earlierMoney.keys()]), toIso(until)))
     add(1, row);
   for (const row of [...db.earlierMoney.values()].flat()) add(-1, row);
   for (const figure of figures.values()) noteFigure(cloud, figure);

@@ -223,7 +223,11 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
       .flatMap((row) => (row.quantity_change * way > 0 ? row.created_at : []));
   if (change < 0) {
     const returnedId = returnedSaleOf(authored);
-    const leftAt = noEarlierThanSent(cloud, authored, actor.store.id, noEarlierThanSold(cloud, reference_id, at));
+    const soldAt = noEarlierThanSold(cloud, reference_id, at);
+    // What was taken home was paid for, and its till may have brought later sales first.
+    const leftAt = isTakenHome(cloud, reference_id)
+      ? soldAt
+      : noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
     const backAt = backSince(cloud, returnedId ?? reference_id, product_id, returnedId !== null) ?? leftAt;
     // What leaves again with a return leaves as its like came in.
     return [leftAt, backAt, ...(returnedId === null ? [] : timesOf(1))].sort()[0] ?? leftAt;
