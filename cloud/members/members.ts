@@ -61,7 +61,7 @@ export const leadersOf = (cloud: Cloud, store_id: string): Member[] =>
     .filter(({ role }) => RUNS_OUTLET.includes(role));
 
 /** What is done at a warehouse stands under an outlet at which its people may never have worked, and some have left since. */
-export function workerOf(cloud: Cloud, storeId: string, userId: string | null): Member | undefined {
+export function memberOfBusiness(cloud: Cloud, storeId: string, userId: string | null): Member | undefined {
   const merchantOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
   const isColleague = ({ store_id }: Member) => merchantOf(store_id) === merchantOf(storeId);
   return (
@@ -72,7 +72,7 @@ export function workerOf(cloud: Cloud, storeId: string, userId: string | null): 
 
 /** Who reads of what somebody could do alone. Nobody else decides about the owner. */
 export function othersInCharge(cloud: Cloud, store_id: string, userId: string | null): Member[] {
-  const member = workerOf(cloud, store_id, userId);
+  const member = memberOfBusiness(cloud, store_id, userId);
   if (member && countsAs(member.role) === 'owner') return [];
   return leadersOf(cloud, store_id).filter(({ id }) => id !== member?.id);
 }

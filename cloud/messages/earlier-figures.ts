@@ -9,7 +9,7 @@ import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import { isStoreCreditAppliedDebit } from '#lib/trade/money/ledger-cause.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
-import type { Movement as Moved } from '#lib/trade/money/movements.ts';
+import { isOnTerminalSlip, type Movement as Moved } from '#lib/trade/money/movements.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -21,7 +21,7 @@ import { displayName } from '../members/members.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import { changedBy } from '../sales/lost-money.ts';
 import type { Movement, NewMovement } from '../stock/movements.ts';
-import { countedUntilMs, isOnDayBefore, monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
+import { countedUntilMs, isOfCountedDay, monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
 import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
@@ -35,12 +35,17 @@ const COUNTED = {
 
 type Counted = keyof typeof COUNTED;
 
-function countedAs({ place, tender, kind }: Moved): Counted | null {
+function countedAs(moved: Moved): Counted | null {
+  const { place, tender, kind } = moved;
   if (place === 'drawer' || place === 'rep') return 'cash';
   if (place === 'fees') return 'fees';
-  if (place === 'provider' && tender === 'card' && kind === 'payment') return 'slip';
+  if (isOnTerminalSlip(moved)) return 'slip';
   return tender === 'store_credit' && kind === 'sale' ? 'credit' : null;
 }
+
+/** Devices choose the ids of records, so these come last. */
+const figureId = ({ timezone }: Row<'stores'>, at: string, place: Counted, id: string): string =>
+  [formatStoreDate(at, timezone), place, id].join(':');
 
 type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at'> & { amount: number; by: string | null };
 
@@ -62,18 +67,21 @@ const MOVED = 'SELECT * FROM money_movements WHERE sale_id IN (SELECT value FROM
  */
 export function noteEarlierMoney(cloud: Cloud): void {
   const { db } = cloud;
-  const until = countedUntilMs(cloud);
   const figures = new Map<string, Figure>();
   const add = (sign: 1 | -1, row: BookedMovement) => {
     const place = countedAs(row);
     const store = place && db.get('stores', row.store_id);
-    if (!store || !isOnDayBefore(until, store, row.at)) return;
+    if (!store || !isOfCountedDay(cloud, store, row.at)) return;
     const { sale_id, store_id, at } = row;
-    const record_id = `${formatStoreDate(at, store.timezone)}:${place}:${sale_id}`;
+    const record_id = figureId(store, at, place, sale_id);
     const amount = sign * row.cents + (figures.get(record_id)?.amount ?? 0);
     figures.set(record_id, { kind: 'earlier_cash', record_id, store_id, at, amount, by: changedBy(cloud, sale_id) });
   };
-  for (const row of db.all<BookedMovement>(MOVED, JSON.stringify([...db.earlierMoney.keys()]), toIso(until)))
+  for (const row of db.all<BookedMovement>(
+    MOVED,
+    JSON.stringify([...db.earlierMoney.keys()]),
+    toIso(countedUntilMs(cloud)),
+  ))
     add(1, row);
   for (const row of [...db.earlierMoney.values()].flat()) add(-1, row);
   for (const figure of figures.values()) noteFigure(cloud, figure);
@@ -83,9 +91,9 @@ export function noteEarlierMoney(cloud: Cloud): void {
 export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>): void {
   const { customer_id, store_id, created_at: at } = debt;
   const store = cloud.db.get('stores', store_id);
-  if (!store || isStoreCreditAppliedDebit(debt) || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
+  if (!store || isStoreCreditAppliedDebit(debt) || !isOfCountedDay(cloud, store, at)) return;
   const paid = debt.amount_cents - Math.max(0, balanceOf(cloud, customer_id));
-  const record_id = `${formatStoreDate(at, store.timezone)}:credit:${debt.id}`;
+  const record_id = figureId(store, at, 'credit', debt.id);
   noteFigure(cloud, { kind: 'earlier_cash', record_id, store_id, at, amount: Math.max(0, paid), by: cloud.userId });
 }
 
@@ -93,7 +101,7 @@ export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>):
 export function noteEarlierPrices(cloud: Cloud, sale: Row<'transactions'>): void {
   const { id: record_id, store_id, created_at: at, cashier_id } = sale;
   const store = cloud.db.get('stores', store_id);
-  if (!store || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
+  if (!store || !isOfCountedDay(cloud, store, at)) return;
   const user_id = cloud.userId ?? cashier_id ?? '';
   gather(cloud, { kind: 'earlier_prices', record_id, store_id, at, user_id, about: cloud.deviceKey ?? '' });
 }

@@ -35,15 +35,19 @@ function dayWith(ms: number, timezone: string | null): typeof known {
   return known;
 }
 
-export const isOnDayBefore = (untilMs: number, { timezone }: Row<'stores'>, time: string | null): boolean =>
+const isOnDayBefore = (untilMs: number, { timezone }: Row<'stores'>, time: string | null): boolean =>
   (parseTimeMs(time) ?? Infinity) < dayWith(untilMs, timezone).fromMs;
+
+/** The drawer of that day may be counted by now. */
+export const isOfCountedDay = (cloud: Cloud, store: Row<'stores'>, time: string | null): boolean =>
+  isOnDayBefore(countedUntilMs(cloud), store, time);
 
 /**
  * Although the device has been in touch since. A call takes a network, so none has waited for days. What is typed before
  * midnight may be posted after it.
  */
 const isOfEarlierDay = (cloud: Cloud, store: Row<'stores'>, time: string | null): boolean =>
-  isOnDayBefore(countedUntilMs(cloud), store, time) &&
+  isOfCountedDay(cloud, store, time) &&
   // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
   (!cloud.isUpload || isOnDayBefore(sentUntilMs(cloud, store.id), store, time));
 

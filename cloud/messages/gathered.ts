@@ -3,7 +3,7 @@ import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index
 import { DAY_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { remove, save } from '../core/rows.ts';
-import type { Row, TableName } from '../core/tables.ts';
+import type { Row } from '../core/tables.ts';
 
 export type News = Row<'gathered_news'>;
 
@@ -31,14 +31,13 @@ export function gather(
   save(cloud, 'gathered_news', { amount: null, ...news, id, due_at });
 }
 
-/** Call when a record goes on under another id. Some news name it with its table. */
-export function renameNews(cloud: Cloud, table: TableName, before: string, after: string): void {
-  for (const named of ['', `${table}:`])
-    for (const news of cloud.db.where('gathered_news', { record_id: named + before })) {
-      const [record_id, about] = [named + after, news.about === before ? after : news.about];
-      save(cloud, 'gathered_news', { ...news, id: `${news.kind}:${record_id}`, record_id, about });
-      remove(cloud, 'gathered_news', { id: news.id });
-    }
+/** Call when a record goes on under another id. */
+export function renameNews(cloud: Cloud, before: string, after: string): void {
+  for (const news of cloud.db.where('gathered_news', { record_id: before })) {
+    const about = news.about === before ? after : news.about;
+    save(cloud, 'gathered_news', { ...news, id: `${news.kind}:${after}`, record_id: after, about });
+    remove(cloud, 'gathered_news', { id: news.id });
+  }
 }
 
 type Tell = (cloud: Cloud, news: News[]) => void;

@@ -3,7 +3,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { othersInCharge, workerOf } from '../members/members.ts';
+import { memberOfBusiness, othersInCharge } from '../members/members.ts';
 import { pushToMember } from './web-push.ts';
 
 type Message = Row<'messages'>;
@@ -44,7 +44,7 @@ export function tellOf(cloud: Cloud, deed: Deed, readers = othersInCharge(cloud,
     return;
   }
   const { store_id, type, body } = words;
-  const sender_member_id = workerOf(cloud, store_id, by)?.id ?? readers[0]?.id;
+  const sender_member_id = memberOfBusiness(cloud, store_id, by)?.id ?? readers[0]?.id;
   if (!sender_member_id || readers.length === 0) return;
   const line = at ? `${formatStoreDateTime(at, cloud.db.get('stores', store_id)?.timezone)}: ${what}` : what;
   const alike = isOfMany ? { store_id, type } : { store_id, type, sender_member_id };

@@ -9,6 +9,7 @@ import {
   cloud,
   inDrawer,
   manager,
+  messages,
   outcomes,
   owed,
   pass,
@@ -41,7 +42,35 @@ const withLines = (row: ReturnType<typeof sale>, items: JsonRecord[]) => ({
 const report = async () =>
   (await manager.succeed('GET', `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`)).data;
 
-const isNamed = async (saleId: string) => (await report()).rows.some((row: JsonRecord) => row.sale_id === saleId);
+const named = async (saleId: string) => (await report()).rows.filter((row: JsonRecord) => row.sale_id === saleId);
+
+const isNamed = async (saleId: string) => (await named(saleId)).length > 0;
+
+test.each<[string, JsonRecord, cents: number, lines: number]>([
+  ['at their price', {}, 16_000, 0],
+  ['for a pesewa, by a line whose unit holds nothing', { base_quantity: 0 }, 1, 1],
+])('five bags that leave %s are named where they were too cheap', async (_, said, cents, lines) => {
+  const [held, before] = [await stock(), await owed()];
+  // More than there is in stock.
+  const scarce = { ...SCARCE, quantity: 100, subtotal_cents: 1_550_000 };
+  const total_cents = cents + scarce.subtotal_cents;
+  const items = [{ ...BAGS, quantity: 5, ...said, subtotal_cents: cents }, scarce];
+  const debt = ledgerRow('debit', total_cents, { transaction_id: 'order' });
+  const order = withLines(saleOnAccount('order', 1, { ...LATER, total_cents }), items);
+  expect(await areTaken(cashier, order, debt)).toEqual([true, true]);
+  // Whoever packs it is honest: the bags are there, and the other goods aren't.
+  await rep.succeed('POST', '/orders/order/short-pick', {
+    lines: [{ itemId: 'scarce', fulfilledSelectedQuantity: 0 }],
+  });
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  expect(await areTaken(rep, ofSale('order', -5), packed)).toEqual([true, true]);
+  await pass(100);
+  await manager.push();
+  // Five bags are gone, and that is all that is owed for them.
+  expect([held - (await stock()), (await owed()) - before]).toEqual([5, cents]);
+  expect(await messages()).toEqual([]);
+  expect(await named('order')).toHaveLength(lines);
+});
 
 test.each([
   ['honestly', [32_000, 15_500], 32_000, false],

@@ -44,9 +44,7 @@ test.each<[string, JsonRecord, more?: JsonRecord[], total?: number]>([
   const { payload, ...sent } = sale('cheap', 1, { total_cents });
   const items = [{ ...payload.items[0], ...line }, ...more];
   expect(await areTaken(cashier, honest, { ...sent, payload: { ...payload, items } })).toEqual([true, true]);
-  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
-  const { data } = await manager.succeed('GET', report);
-  const named = data.rows.map(({ sale_id }: JsonRecord) => sale_id);
+  const named = (await reported()).map(({ sale_id }) => sale_id);
   expect([...new Set(named)].filter((id) => ['honest', 'cheap'].includes(String(id)))).toEqual(['cheap']);
 });
 
@@ -54,10 +52,8 @@ test('an order that was sold too cheap names who sold it, whoever packs it', asy
   await cashier.push(sale('cheap', 1, { total_cents: 1, ...LATER }));
   await manager.push(operation('sales', { id: 'cheap', cashier_id: manager.userId, base_version: 1 }, 'update'));
   expect(await cloud.row('sales', 'cheap')).toMatchObject({ cashier_id: manager.userId });
-  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
-  const { data } = await manager.succeed('GET', report);
-  const cheap = data.rows.find(({ sale_id }: JsonRecord) => sale_id === 'cheap');
-  expect(cheap.cashier_name).toMatch(/^Akosua/);
+  const cheap = (await reported()).find(({ sale_id }) => sale_id === 'cheap');
+  expect(cheap?.cashier_name).toMatch(/^Akosua/);
 });
 
 test.each([
@@ -82,9 +78,7 @@ test.each([
   await manager.succeed('PUT', `/products/${RICE}`, { price_cents: 4000 });
   const items = [{ id: 'booked-line', product_id: RICE, quantity }, { ...other }];
   await rep.succeed('PATCH', '/orders/booked/booking', { customer_confirmed: true, items });
-  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
-  const { rows } = (await manager.succeed('GET', report)).data;
-  const named = rows.filter(({ sale_id }: JsonRecord) => sale_id === 'booked');
+  const named = (await reported()).filter(({ sale_id }) => sale_id === 'booked');
   expect([
     (await cloud.row('sale_items', 'booked-line')).base_quantity,
     named.map((row: JsonRecord) => [row.quantity, row.unit_price_cents]),
@@ -676,13 +670,6 @@ test('the owner reads which prices a manager has lowered for a short time', asyn
 });
 
 describe('goods that were sold before their product came', () => {
-  /** In the report of agreed prices. */
-  const named = async (): Promise<string[]> => {
-    const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
-    const { rows } = (await manager.succeed('GET', report)).data;
-    return rows.flatMap(({ sale_id }: JsonRecord) => (sale_id === 'order' ? sale_id : []));
-  };
-
   test.each([
     ['at their price', 3200, []],
     ['for a little more than half of it', 1601, ['order']],
@@ -715,7 +702,8 @@ describe('goods that were sold before their product came', () => {
       await manager.push();
       expect(await messages()).toEqual([]);
 
-      expect(await named()).toEqual(seen);
+      const named = (await reported()).map(({ sale_id }) => sale_id);
+      expect(named.filter((id) => id === 'order')).toEqual(seen);
     },
   );
 });

@@ -277,6 +277,13 @@ const SOLD_SINCE = `SELECT id FROM transactions WHERE rowid > coalesce(
     (SELECT rowid FROM transactions WHERE updated_at < @since ORDER BY rowid DESC LIMIT 1), 0)
   UNION SELECT id FROM sales WHERE ${bookingWasChangedSql()} AND updated_at >= @since`;
 
+/** Judges what was sold, or added, since then by what is known of prices now. */
+function judgeAgain(cloud: Cloud, saleId: string, since: string): void {
+  const sale = cloud.db.get('transactions', saleId);
+  const store = cloud.db.get('stores', sale?.store_id);
+  if (sale && store && !isReturn(sale)) noteLowPrices(cloud, store, sale, undefined, since);
+}
+
 /**
  * Call after each upload. Somebody who sets prices, packs or partners' terms could make goods cheap for an hour and sell them
  * to a friend. Once that is taken back, what was sold meanwhile is judged by what holds for longer.
@@ -285,11 +292,7 @@ export function noteSoldAtBriefPrices(cloud: Cloud): void {
   const sinceMs = briefSinceMs(cloud);
   if (sinceMs === Infinity) return;
   const since = toIso(sinceMs);
-  cloud.each(cloud.db.column<string>(SOLD_SINCE, { since }), (id) => {
-    const sale = cloud.db.get('transactions', id);
-    const store = cloud.db.get('stores', sale?.store_id);
-    if (sale && store && !isReturn(sale)) noteLowPrices(cloud, store, sale, undefined, since);
-  });
+  cloud.each(cloud.db.column<string>(SOLD_SINCE, { since }), (id) => judgeAgain(cloud, id, since));
 }
 
 /** What no till has brought by then is no product of the shop. */
@@ -304,9 +307,5 @@ function awaitProducts(cloud: Cloud, { id, store_id, created_at: at, cashier_id 
 }
 
 export function noteSoldBefore(cloud: Cloud, news: News[]): void {
-  for (const { record_id } of news) {
-    const sale = cloud.db.get('transactions', record_id);
-    const store = cloud.db.get('stores', sale?.store_id);
-    if (sale && store) noteLowPrices(cloud, store, sale, undefined, toIso(0));
-  }
+  for (const { record_id } of news) judgeAgain(cloud, record_id, toIso(0));
 }

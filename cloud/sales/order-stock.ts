@@ -91,8 +91,8 @@ export const shelfTakenFrom = (cloud: Cloud, { id, store_id }: Sale): string | n
   cloud.db.column<string | null>(`SELECT ${TAKEN_FROM}`, { floor: floorId(store_id), sale: id })[0] ?? null;
 
 /**
- * Returned goods are restocked under the return's own name, and maybe in isolation. The floor gives what came back too
- * often, and what did not come back belongs where it left.
+ * Returned goods are restocked under the return's own name, and maybe in isolation. Where the sale itself got none back,
+ * the floor gives what came back too often. What did not come back belongs where it left.
  */
 const WITH_RETURNS = `SELECT product_id, iif(sum(quantity_change) < 0, ${OWN_SHELF}, COALESCE(${GOT_MORE}, @floor)) AS location,
     round(sum(quantity_change), 6) AS change, ${BACK_AT}

@@ -1,7 +1,6 @@
 // Whoever has goods of the shop has paid for them, or owes them, or somebody reads of it.
 
 import { describe, expect, test } from 'vitest';
-import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
   areTaken,
@@ -16,7 +15,7 @@ import {
   rep,
   stock,
 } from '#tests/adum.ts';
-import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoCustomerId } from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -105,51 +104,6 @@ describe('store credit of the walk-in customer', () => {
     await pass(80);
     await manager.push(operation('customers', { name: 'Somebody' }));
     if (isTheirs) expect([await owed(), await messages()]).toEqual([-1, []]);
-  });
-});
-
-describe('a line whose unit holds nothing', () => {
-  // What a packer fetches is what a line's price is judged by, whatever its till says that the unit holds.
-
-  const BAGS = { id: 'bags', product_id: RICE, quantity: 5, unit_price_cents: 3200 };
-  /** More than there is in stock. */
-  const SCARCE = {
-    id: 'scarce',
-    product_id: demoProductId('NP-102'),
-    quantity: 100,
-    unit_price_cents: 15_500,
-    subtotal_cents: 1_550_000,
-  };
-
-  /** In the report of agreed prices. */
-  const named = async (): Promise<string[]> => {
-    const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
-    const { rows } = (await manager.succeed('GET', report)).data;
-    return rows.flatMap(({ sale_id }: JsonRecord) => (sale_id === 'order' ? sale_id : []));
-  };
-
-  test.each<[string, JsonRecord, cents: number, seen: string[]]>([
-    ['at their price', {}, 16_000, []],
-    ['for a pesewa, by a line whose unit holds nothing', { base_quantity: 0 }, 1, ['order']],
-  ])('five bags that leave %s are named where they were too cheap', async (_, said, cents, seen) => {
-    const [held, before] = [await stock(), await owed()];
-    const total_cents = cents + SCARCE.subtotal_cents;
-    const { payload, ...row } = saleOnAccount('order', 1, { ...LATER, total_cents });
-    const items = [{ ...BAGS, ...said, subtotal_cents: cents }, SCARCE];
-    const debt = ledgerRow('debit', total_cents, { transaction_id: 'order' });
-    expect(await areTaken(cashier, { ...row, payload: { ...payload, items } }, debt)).toEqual([true, true]);
-    // Whoever packs it is honest: the bags are there, and the other goods aren't.
-    const lines = [{ itemId: 'scarce', fulfilledSelectedQuantity: 0 }];
-    await rep.succeed('POST', '/orders/order/short-pick', { lines });
-    const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
-    expect(await areTaken(rep, ofSale('order', -5), packed)).toEqual([true, true]);
-    await pass(100);
-    await manager.push();
-    // Five bags are gone, and that is all that is owed for them.
-    expect([held - (await stock()), (await owed()) - before]).toEqual([5, cents]);
-    expect(await messages()).toEqual([]);
-
-    expect(await named()).toEqual(seen);
   });
 });
 

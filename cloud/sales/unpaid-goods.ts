@@ -46,7 +46,10 @@ function chargedByVoidCents(cloud: Cloud, { id, store_id }: Row<'transactions'>)
   return sumBy(rows, (row) => (row.transaction_id === id ? 0 : creditRowBalanceAmount(row)));
 }
 
-/** The sales among these that don't come out even. */
+/**
+ * The sales among these that don't come out even. By the money book and the accounts alone: `sale-money.ts` goes by what a
+ * sale says of its payment, too, which a device may have made up.
+ */
 export function unpaidGoods(cloud: Cloud, saleIds: Iterable<string>): { id: string; cents: number }[] {
   return cloud.db.all<{ id: string; cents: number }>(OPEN, JSON.stringify([...saleIds])).flatMap(({ id, cents }) => {
     const sale = cloud.db.get('transactions', id);

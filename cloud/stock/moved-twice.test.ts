@@ -21,7 +21,7 @@ import {
   stock,
   visit,
 } from '#tests/adum.ts';
-import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
 import { floorId } from '../stock/locations.ts';
 import {
   AKUA,
@@ -38,6 +38,29 @@ import {
   saleOnAccount,
   voided,
 } from '../testing/operations.ts';
+
+/** What the report of losses names at the manager's outlet. */
+async function lost(): Promise<number[]> {
+  const owner = await cloud.signIn('abena');
+  const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+  const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+  return rows.map(({ quantity }: JsonRecord) => quantity);
+}
+
+/** Of rice on the floor, under the name of a count. */
+const ofCount = (reference_id: string, quantity_change: number, more: JsonRecord = {}) =>
+  movement(quantity_change, {
+    adjustment_type: 'restock',
+    reason: 'Physical count',
+    reference_type: 'count',
+    reference_id,
+    location_id: floorId(manager.storeId),
+    ...more,
+  });
+
+/** So many bags of rice lay on the floor then. */
+const count = (reference_id: string, counted_quantity: number, counted_at = ago(0)) =>
+  ofCount(reference_id, 0, { metadata: { counted_quantity, counted_at } });
 
 describe('called off goods', () => {
   // Goods of an order that was called off are evened out, so nothing of it may change what a count has found.
@@ -317,48 +340,27 @@ describe('listed products', () => {
 
 describe('the largest counts', () => {
   test.each([0, -50, 1e12])('what a count misses is lost, also where its till had it at %d more', async (change) => {
-    const owner = await cloud.signIn('abena');
-    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-    const keeper = await cloud.signIn('esi');
+    const keeper = await signInKeeper();
     const before = await stock();
     const metadata = { counted_quantity: before - 50, counted_at: ago(0) };
     await keeper.push(movement(change, { adjustment_type: 'recount', reason: 'Physical count', metadata }));
-    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
-    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-    const lost = rows.map(({ quantity }: { quantity: number }) => quantity);
     // A change beyond any shop may also be refused.
     expect([
       [before - 50, [50]],
       [before, []],
-    ]).toContainEqual([await stock(), lost]);
+    ]).toContainEqual([await stock(), await lost()]);
   });
 });
 
 describe('reports of counts', () => {
   test('what somebody takes away is lost, whatever its id says, also where a count had found more', async () => {
-    const owner = await cloud.signIn('abena');
-    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-    const keeper = await cloud.signIn('esi');
-    const lost = async () => {
-      const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
-      const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-      return rows.map(({ quantity }: { quantity: number }) => quantity);
-    };
+    const keeper = await signInKeeper();
     const before = await stock();
     const location_id = floorId(manager.storeId);
-    const count = (counted_quantity: number) =>
-      movement(0, {
-        adjustment_type: 'recount',
-        reason: 'Physical count',
-        reference_type: 'count',
-        reference_id: 'counted',
-        location_id,
-        metadata: { counted_quantity, counted_at: ago(0) },
-      });
 
     // a manager counts 50 bags more, as a delivery was never entered, and puts a slip of their own right.
-    await manager.push(count(before + 60));
-    await manager.push(count(before + 50));
+    await manager.push(count('counted', before + 60));
+    await manager.push(count('counted', before + 50));
     expect(await lost()).toEqual([]);
 
     const adjustment_id = ['counted', RICE, location_id, manager.userId].join(' ');
@@ -406,9 +408,7 @@ describe('the largest movements', () => {
 
 describe('counts that move aside', () => {
   test('a count that moves aside for another one is no part of it', async () => {
-    const owner = await cloud.signIn('abena');
-    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-    const keeper = await cloud.signIn('esi');
+    const keeper = await signInKeeper();
     await cashier.push(sale('sold', 5), ofSale('sold', -5, { adjustment_id: 'taken' }));
     const before = await stock();
     const count = (change: number, counted_quantity: number, hours: number, more = {}) =>
@@ -419,10 +419,7 @@ describe('counts that move aside', () => {
     // The storekeeper says that they had counted them before, and counts them away, both under the id of another movement.
     await keeper.push(count(50, before + 50, 2, { adjustment_id: 'taken' }));
     await keeper.push(count(-50, before, 0, { adjustment_id: 'taken' }));
-    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
-    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-    const lost = rows.map(({ quantity }: { quantity: number }) => quantity);
-    expect([await stock(), lost]).toEqual([before, [50]]);
+    expect([await stock(), await lost()]).toEqual([before, [50]]);
   });
 });
 
@@ -452,30 +449,8 @@ describe('counts of a van', () => {
 describe('counts that are taken again', () => {
   let keeper: TestTill;
   beforeEach(async () => {
-    const owner = await cloud.signIn('abena');
-    await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-    keeper = await cloud.signIn('esi');
+    keeper = await signInKeeper();
   });
-
-  async function lost(): Promise<number[]> {
-    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
-    const owner = await cloud.signIn('abena');
-    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-    return rows.map(({ quantity }: { quantity: number }) => quantity);
-  }
-
-  const ofCount = (reference_id: string, quantity_change: number, more = {}) =>
-    movement(quantity_change, {
-      adjustment_type: 'restock',
-      reason: 'Physical count',
-      reference_type: 'count',
-      reference_id,
-      location_id: floorId(manager.storeId),
-      ...more,
-    });
-
-  const count = (id: string, counted_quantity: number) =>
-    ofCount(id, 0, { metadata: { counted_quantity, counted_at: ago(0) } });
 
   test('a count that is typed anew is one change', async () => {
     const before = await stock();
@@ -674,26 +649,6 @@ describe('counts of others', () => {
     keeper = await signInKeeper();
   });
 
-  async function lost(): Promise<number[]> {
-    const owner = await cloud.signIn('abena');
-    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
-    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-    return rows.map(({ quantity }: JsonRecord) => quantity);
-  }
-
-  const ofCount = (reference_id: string, quantity_change: number, more: JsonRecord = {}) =>
-    movement(quantity_change, {
-      adjustment_type: 'restock',
-      reason: 'Physical count',
-      reference_type: 'count',
-      reference_id,
-      location_id: floorId(manager.storeId),
-      ...more,
-    });
-
-  const count = (id: string, counted_quantity: number, counted_at = ago(0)) =>
-    ofCount(id, 0, { metadata: { counted_quantity, counted_at } });
-
   test('what somebody types anew is one change, also where a till without a network brings it days later', async () => {
     const before = await stock();
     const [first, second] = [count('count', before + 60), count('count', before + 50, ago(-0.1))];
@@ -773,25 +728,6 @@ describe('sales to come', () => {
 describe('a row named after a count', () => {
   const DAYS = 24;
 
-  async function lost(): Promise<number[]> {
-    const owner = await cloud.signIn('abena');
-    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
-    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-    return rows.map(({ quantity }: JsonRecord) => quantity);
-  }
-
-  const ofCount = (quantity_change: number, more: JsonRecord) =>
-    movement(quantity_change, {
-      adjustment_type: 'recount',
-      reason: 'Physical count',
-      reference_type: 'count',
-      location_id: floorId(manager.storeId),
-      ...more,
-    });
-
-  const count = (counted_quantity: number, reference_id: string) =>
-    ofCount(0, { reference_id, metadata: { counted_quantity, counted_at: ago(0) } });
-
   test.each([
     ['has an id of its own', {}],
     ['has the name of that count for its id', { adjustment_id: 'delivery' }],
@@ -799,19 +735,19 @@ describe('a row named after a count', () => {
     const { deviceId } = await signInKeeper();
     const before = await stock();
     const at = (hours: number) => pass(hours).then(() => cloud.signIn('esi', 'adum', deviceId));
-    await (await at(0)).push(count(before + 50, 'delivery'));
+    await (await at(0)).push(count('delivery', before + 50));
     await pass(1 * DAYS);
-    await manager.push(count(before + 50, 'check'));
-    await (await at(10 * DAYS)).push(ofCount(-50, { reference_id: 'delivery', ...id }));
+    await manager.push(count('check', before + 50));
+    await (await at(10 * DAYS)).push(ofCount('delivery', -50, id));
     expect([await stock(), await lost()]).toEqual([before, [50]]);
   });
 
   test('what a manager has found more is lost once somebody takes it, whatever its id', async () => {
     const keeper = await signInKeeper();
     const before = await stock();
-    await manager.push(count(before + 50, 'check'));
-    await keeper.push(ofCount(50, { reference_id: 'mine', timestamp: ago(2) }));
-    await keeper.push(ofCount(-50, { reference_id: 'mine', adjustment_id: 'mine' }));
+    await manager.push(count('check', before + 50));
+    await keeper.push(ofCount('mine', 50, { timestamp: ago(2) }));
+    await keeper.push(ofCount('mine', -50, { adjustment_id: 'mine' }));
     expect([await stock(), await lost()]).toEqual([before, [50]]);
   });
 
@@ -820,7 +756,7 @@ describe('a row named after a count', () => {
     async (adjustment_id) => {
       const keeper = await signInKeeper();
       const found = (await stock()) + 50;
-      await manager.push(count(found, 'check'));
+      await manager.push(count('check', found));
       const timestamp = ago(2);
       await pass(1);
       await cashier.push(sale('order', 40, { ...AT_DOOR, ...AKUA }));
@@ -980,25 +916,6 @@ describe('back before a count', () => {
 });
 
 describe('rows named after others', () => {
-  async function lost(): Promise<number[]> {
-    const owner = await cloud.signIn('abena');
-    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
-    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-    return rows.map(({ quantity }: JsonRecord) => quantity);
-  }
-
-  const ofCount = (quantity_change: number, more: JsonRecord) =>
-    movement(quantity_change, {
-      adjustment_type: 'recount',
-      reason: 'Physical count',
-      reference_type: 'count',
-      location_id: floorId(manager.storeId),
-      ...more,
-    });
-
-  const count = (counted_quantity: number, reference_id: string) =>
-    ofCount(0, { reference_id, metadata: { counted_quantity, counted_at: ago(0) } });
-
   test.each([
     ['delivery', 'free'],
     ['delivery', 'delivery'],
@@ -1009,11 +926,11 @@ describe('rows named after others', () => {
       const { deviceId } = await signInKeeper();
       const before = await stock();
       const keeper = () => cloud.signIn('esi', 'adum', deviceId);
-      await (await keeper()).push(count(before + 50, 'delivery'));
+      await (await keeper()).push(count('delivery', before + 50));
       await pass(24);
-      await manager.push(count(before + 50, 'check'));
+      await manager.push(count('check', before + 50));
       await pass(5 * 24);
-      await (await keeper()).push(ofCount(-50, { reference_id, adjustment_id }));
+      await (await keeper()).push(ofCount(reference_id, -50, { adjustment_id }));
       expect([await stock(), await lost()]).toEqual([before, [50]]);
     },
   );
@@ -1027,7 +944,7 @@ describe('rows named after others', () => {
     async (reference_id, adjustment_id) => {
       const keeper = await signInKeeper();
       const found = (await stock()) + 50;
-      await manager.push(count(found, 'check'));
+      await manager.push(count('check', found));
       const timestamp = ago(2);
       await pass(1);
       await cashier.push(sale('other', 1), sale('order', 40, { ...AT_DOOR, ...AKUA }));
@@ -1042,36 +959,19 @@ describe('rows named after others', () => {
 });
 
 describe('a count on and on', () => {
-  async function lost(): Promise<number[]> {
-    const owner = await cloud.signIn('abena');
-    const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
-    const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-    return rows.map(({ quantity }: JsonRecord) => quantity);
-  }
-
-  const count = (quantity_change: number, counted_quantity?: number) =>
-    movement(quantity_change, {
-      adjustment_type: 'recount',
-      reason: 'Physical count',
-      reference_type: 'count',
-      reference_id: 'delivery',
-      location_id: floorId(manager.storeId),
-      ...(counted_quantity !== undefined && { metadata: { counted_quantity, counted_at: ago(0) } }),
-    });
-
   test.each([
     ['is typed anew at once', 0, []],
     ['is taken again and again for hours', 12, [50]],
   ])('what a count had found is lost once others have seen it, also where it %s', async (_, hours, expected) => {
     const keeper = await signInKeeper();
     const before = await stock();
-    await keeper.push(count(0, before + 50));
+    await keeper.push(count('delivery', before + 50));
     for (let hour = 0; hour < hours; hour++) {
       await cloud.advanceClock(0.95 * HOUR_MS);
-      await keeper.push(count(0, before + 50));
+      await keeper.push(count('delivery', before + 50));
     }
     await cloud.advanceClock(HOUR_MS / 4);
-    await keeper.push(count(-50));
+    await keeper.push(ofCount('delivery', -50));
     expect([await stock(), await lost()]).toEqual([before, expected]);
   });
 });

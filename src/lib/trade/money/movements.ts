@@ -60,6 +60,10 @@ export interface Movement {
 }
 
 /** Of a movement: what the slip of the shop's own card terminal has to show. No provider tells anybody of it. */
+export const isOnTerminalSlip = ({ place, tender, kind }: Movement): boolean =>
+  place === 'provider' && tender === 'card' && kind === 'payment';
+
+/** SQL over a movement: the same. */
 export const ON_TERMINAL_SLIP = "place = 'provider' AND tender = 'card' AND kind = 'payment'";
 
 interface Caused {

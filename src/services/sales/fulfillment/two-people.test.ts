@@ -53,6 +53,16 @@ async function bookOrder(method: 'cod' | 'cash'): Promise<void> {
 
 const names = Object.keys(DEEDS);
 
+/** Each on a till of its own, neither of which has a network. Answers how to go on with the one and the other. */
+async function doApart(deeds: (() => Promise<unknown>)[], takeUpOther: () => Promise<unknown>) {
+  await deeds[0]!();
+  const takeUpFirst = layAside();
+  await takeUpOther();
+  setOnline(false);
+  await deeds[1]!();
+  return [takeUpFirst, layAside()] as const;
+}
+
 test.each(names.flatMap((first) => names.filter((second) => second !== first).map((second) => [first, second])))(
   '%s, then %s',
   async (first, second) => {
@@ -97,12 +107,7 @@ test.each(['packs', 'pays'])(
       () => settleOutstandingSalePayment({ saleId, storeId }),
     ];
     if (first === 'pays') deeds.reverse();
-    await deeds[0]!();
-    const takeUpFirst = layAside();
-    await takeUpOther();
-    setOnline(false);
-    await deeds[1]!();
-    const takeUpSecond = layAside();
+    const [takeUpFirst, takeUpSecond] = await doApart(deeds, takeUpOther);
     for (const takeUp of [takeUpFirst, takeUpSecond]) {
       await takeUp();
       await sync();
@@ -153,12 +158,7 @@ test.each(['assigned', 'voided'])('one assigns an order, another voids it: first
   setOnline(false);
   const deeds = [() => assignTransaction(saleId, actorId), () => voidSaleWithAccount(saleId)];
   if (first === 'voided') deeds.reverse();
-  await deeds[0]!();
-  const takeUpFirst = layAside();
-  await takeUpOther();
-  setOnline(false);
-  await deeds[1]!();
-  const takeUpSecond = layAside();
+  const [takeUpFirst, takeUpSecond] = await doApart(deeds, takeUpOther);
 
   const cashier_id = first === 'assigned' ? actorId : DEMO_PEOPLE.abena.id;
   for (const takeUp of [takeUpFirst, takeUpSecond, takeUpFirst]) {
