@@ -66,7 +66,8 @@ const momentsOf = ([fromMs, toMs]: Times, ...offers: Discount[]): number[] => {
 
 /**
  * The least that the outlet charged between two times, also for a product that was never given a unit. `sold`: of what was
- * known by then, the offers count that ran at those times, as their ends are known beforehand.
+ * known by then, the offers count that ran at those times, as their ends are known beforehand. `isSold`: the unit as it was in
+ * question.
  */
 export function leastPriceAtOutlet(
   cloud: Cloud,
@@ -74,7 +75,7 @@ export function leastPriceAtOutlet(
   product: Product,
   stack: Stack | undefined,
   times: Times,
-  sold = times,
+  { sold, isSold }: { sold: Times; isSold(unit: Unit): boolean },
 ): number {
   const unit: Unit = stack ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
   const priced = pricedAtOutlet(cloud, store_id, product, unit);
@@ -90,7 +91,7 @@ export function leastPriceAtOutlet(
       owns.flatMap((own) =>
         ofBases.flatMap((ofBase) =>
           settingsThen.flatMap((settings) =>
-            product && unit
+            product && unit && isSold(unit)
               ? momentsOf(sold, product, unit).map(
                   (atMs) => chargeOf({ product, unit, own, ofBase, settings }, atMs).unitPriceCents,
                 )

@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, drawer, manager, messages, pass, rep, visit } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, drawer, edit, manager, messages, pass, rep, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
 import {
   AKUA,
@@ -284,6 +284,22 @@ test('a customer stays with whoever brought them in, whoever enters them again',
   expect(await areTaken(rep, operation('customers', phone, 'update'))).toEqual([true]);
   expect(await cloud.row('customers', 'new')).toMatchObject({ ...others, created_at, created_by: manager.userId });
   expect(await cloud.rows('customers', { name: 'Ama', deleted_at: null })).toHaveLength(1);
+});
+
+test("nobody gets a colleague's customer unread by giving an older entry that number", async () => {
+  const bringIn = (by: TestTill, id: string, phone: string) =>
+    by.push(operation('customers', { id, name: 'Ama', phone, primary_owner_id: by.userId }));
+  const join = (id: string, phone: string) => edit(rep, 'customers', id, { phone });
+  await bringIn(rep, 'older', '0244000101');
+  await bringIn(rep, 'own', '0244000102');
+  await pass(2);
+  await bringIn(cashier, 'real', '0244000103');
+  await join('older', '0244000102');
+  expect(await messages()).toEqual([]);
+  await join('own', '0244000103');
+  expect(await messages()).toMatchObject([
+    { body: expect.stringMatching(/Ama, whom Akosua[^\n]* had brought in, counts for Yaw[^\n]*$/) },
+  ]);
 });
 
 test('a visit that came to nothing stays in its month, and one that was begun by mistake goes unread', async () => {

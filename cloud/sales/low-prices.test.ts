@@ -232,6 +232,23 @@ test('a price by the pack is none for a part of it, nor for fewer than are sold 
   expect(await soldTooCheap('one', 'a tenth', 'three', 'too few', 'half')).toEqual(['a tenth', 'too few']);
 });
 
+test('a pack that has become smaller is cheaper, and what it had held before is not', async () => {
+  await cashier.pull();
+  await pass(1);
+  const selected_uom_id = demoUnitId('Bale');
+  const [bale] = await cloud.rows('product_uom_stacks', { product_id: RICE, uom_id: selected_uom_id });
+  await edit(manager, 'product_uom_stacks', bale.id, { conversion_factor: 12, sell_price_cents: 37_500 });
+  await pass(1);
+  const inBales = (id: string, bags: number, cents: number) => {
+    const { payload, ...row } = sale(id, 1, { total_cents: cents });
+    const line = { base_quantity: bags, conversion_factor: bags, unit_price_cents: cents, subtotal_cents: cents };
+    return { ...row, payload: { ...payload, items: [{ ...payload.items[0], ...line, selected_uom_id }] } };
+  };
+  const sold = [inBales('old', 20, 62_000), inBales('new', 12, 37_500), inBales('both', 20, 37_500)];
+  expect(await areTaken(cashier, ...sold)).toEqual([true, true, true]);
+  expect(await soldTooCheap('old', 'new', 'both')).toEqual(['both']);
+});
+
 test('prices and coupons of a partner end with it, once a till has heard of that', async () => {
   const outlet = `/stores/${manager.storeId}`;
   const ask = async (method: string, path: string, body: object) =>

@@ -96,6 +96,10 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
 
 const baseQuantityOf = ({ base_quantity, quantity }: Line): number => base_quantity ?? quantity;
 
+/** Of packs that hold as much as left the shelf with the line. */
+const isOfSize = (line: Line, { conversion_factor }: Pick<Unit, 'conversion_factor'>): boolean =>
+  Math.abs(line.quantity * (conversion_factor ?? 1) - baseQuantityOf(line)) < TOLERANCE;
+
 /**
  * What is not sold in this unit, or not in such parts of it, has no price by it, nor if less left the shelf than such packs
  * hold. Its till may not have heard of that.
@@ -104,9 +108,8 @@ function wasSold(cloud: Cloud, { store_id }: Transaction, unit: Unit, line: Line
   const { product_id, uom_id } = unit;
   const own = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
   const isOffered = (then: Unit | undefined) =>
-    Boolean(then && !then.deleted_at && then.allow_selling && then.pos_enabled) &&
-    isEnoughOfUnit(then, line.quantity) &&
-    Math.abs(line.quantity * (then?.conversion_factor ?? 1) - baseQuantityOf(line)) < TOLERANCE;
+    Boolean(then && !then.deleted_at && then.allow_selling && then.pos_enabled && isOfSize(line, then)) &&
+    isEnoughOfUnit(then, line.quantity);
   const isHere = (then: typeof own) => then?.is_active !== 0;
   if (isOffered(unit) && isHere(own)) return true;
   return (
@@ -115,7 +118,8 @@ function wasSold(cloud: Cloud, { store_id }: Transaction, unit: Unit, line: Line
   );
 }
 
-type PriceOf = (cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit) => number;
+/** `packs`: the line that was sold in packs of that unit. */
+type PriceOf = (cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit, packs?: Line) => number;
 
 /** By the product's row, which is the same object for as long as a request runs and nobody changes it. */
 const knownFacts = new WeakMap<Row<'products'>, Map<string, unknown>>();
@@ -149,7 +153,7 @@ function whenSold({ created_at }: Transaction, sinceMs: number): [fromMs: number
 /** The least that the unit has cost in that time. A coupon takes nothing off a book's price. */
 const leastPrice =
   (times: Times, couponShare: number): PriceOf =>
-  (cloud, sale, product, unit) => {
+  (cloud, sale, product, unit, packs) => {
     const { store_id, price_book_id } = sale;
     const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
     const isServed = unit && store && wasServedBy(cloud, store, sale, times);
@@ -157,9 +161,12 @@ const leastPrice =
     const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
     const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
     const sold = whenSold(sale, times[0]) ?? times;
-    const find = () => leastPriceAtOutlet(cloud, store_id, product, unit, times, sold);
+    // A pack that has become smaller costs less, and was never sold with what it had held before.
+    const isSold = (then: Pick<Unit, 'conversion_factor'>) => !packs || isOfSize(packs, then);
+    const find = () => leastPriceAtOutlet(cloud, store_id, product, unit, times, { sold, isSold });
+    const size = packs && baseQuantityOf(packs) / packs.quantity;
     return Math.min(
-      couponShare * once(product, `least ${store_id} ${unit?.id} ${times[0]} ${times[2]} ${sold[0]}`, find),
+      couponShare * once(product, `least ${store_id} ${unit?.id} ${size} ${times[0]} ${times[2]} ${sold[0]}`, find),
       ...bookPrices.flatMap((price) => (price?.deleted_at ? [] : (price?.sell_price_cents ?? []))),
     );
   };
@@ -174,7 +181,8 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, times: Times, pri
       ? once(product, `units ${uom_id}`, () => cloud.db.where('product_uom_stacks', { product_id: product.id, uom_id }))
       : [];
   const packs = unitsOf(line.selected_uom_id).filter((pack) => wasSold(cloud, sale, pack, line, times));
-  if (packs.length > 0) return line.quantity * Math.min(...packs.map((pack) => priceOf(cloud, sale, product, pack)));
+  if (packs.length > 0)
+    return line.quantity * Math.min(...packs.map((pack) => priceOf(cloud, sale, product, pack, line)));
   const base = unitsOf(product.base_uom_id).find(({ deleted_at }) => !deleted_at);
   return baseQuantityOf(line) * priceOf(cloud, sale, product, base);
 }

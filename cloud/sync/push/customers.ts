@@ -36,7 +36,7 @@ import {
   rowIdOf,
   SALE_RIGHTS,
 } from './operation.ts';
-import { tellOfJoinedAccounts, tellOfOtherPhone } from './who-reads.ts';
+import { tellOfJoinedAccounts, tellOfOtherPhone, tellOfTakenCustomer } from './who-reads.ts';
 
 /** What people type. Figures, book and profile are the cloud's. */
 function typedFields(payload: JsonRecord): JsonRecord {
@@ -104,8 +104,11 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
     primary_owner_id: isNews && !saved.is_default ? (owner ?? ownerOf(authored, loserId)) : undefined,
     profile_id: settleProfile(cloud, actor.store.merchant_id, saved, missingIn(terms, typedTerms)),
   };
-  save(cloud, 'customers', change, { isBackdated: isOlder });
-  if (isNews && loser) tellOfJoinedAccounts(authored, loser, winner);
+  const joined = save(cloud, 'customers', change, { isBackdated: isOlder });
+  if (isNews && loser) {
+    tellOfJoinedAccounts(authored, loser, winner);
+    tellOfTakenCustomer(authored, [loser, winner], joined);
+  }
   if (isNews) mergeCustomer(cloud, loserId, winner.id);
 }
 

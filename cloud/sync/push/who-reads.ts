@@ -212,6 +212,20 @@ export function tellOfOtherPhone(authored: AuthoredOperation, customer: Row<'cus
   tellOf(cloud, deed);
 }
 
+/** Call with what comes of it that two customers are one. */
+function tellAsJoined({ cloud, actor }: AuthoredOperation, line: string): void {
+  const name = displayName(cloud, actor.userId);
+  const deed = {
+    store_id: actor.store.id,
+    by: actor.userId,
+    type: 'joined_accounts',
+    subject: `Customers joined by ${name}`,
+    body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
+    line,
+  };
+  tellOf(cloud, deed);
+}
+
 /**
  * Whoever gives one customer another's phone pays the debt of one with the money of the other. A business and a person may
  * have one phone without being the same.
@@ -221,17 +235,22 @@ export function tellOfJoinedAccounts(
   loser: Row<'customers'>,
   winner: Row<'customers'>,
 ): void {
-  const { cloud, actor } = authored;
   const isOtherKind = customerKindOf(loser.party_type) !== customerKindOf(winner.party_type);
   if (heldBy(authored, loser) === 0 || !(isOtherKind || heldBy(authored, winner) !== 0)) return;
-  const name = displayName(cloud, actor.userId);
-  const deed = {
-    store_id: actor.store.id,
-    by: actor.userId,
-    type: 'joined_accounts',
-    subject: `Customers' accounts joined by ${name}`,
-    body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
-    line: [loser, winner].map((customer) => accountText(authored, customer)).join('; '),
-  };
-  tellOf(cloud, deed);
+  tellAsJoined(authored, [loser, winner].map((customer) => accountText(authored, customer)).join('; '));
+}
+
+/** Sales Reps are paid by whom they bring in. Call with two customers who were one, and whose they are now. */
+export function tellOfTakenCustomer(
+  authored: AuthoredOperation,
+  entries: Row<'customers'>[],
+  { created_by: now }: Row<'customers'>,
+): void {
+  const { cloud, actor } = authored;
+  for (const { name, created_by } of entries)
+    if (now && created_by && ![now, actor.userId].includes(created_by))
+      tellAsJoined(
+        authored,
+        `${name}, whom ${displayName(cloud, created_by)} had brought in, counts for ${displayName(cloud, now)}`,
+      );
 }
