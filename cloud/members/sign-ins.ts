@@ -45,15 +45,15 @@ const signInOn = (cloud: Cloud, deviceKey: string | null, user_id: string, store
 export const hasSignedInOn = (...place: Parameters<typeof signInOn>): boolean => signInOn(...place) !== undefined;
 
 /**
- * Since when somebody can have worked on it: the first time takes a network. 0 where that is not known. Who goes from outlet
- * to outlet has signed in at one of them.
+ * Since when somebody can have worked on it: the first time takes a network. 0 where the time of that was not kept. Who goes
+ * from outlet to outlet has signed in at one of them.
  */
 export function signedInSinceMs(...[cloud, deviceKey, user_id, storeId]: Parameters<typeof signInOn>): number {
   const here = signInOn(cloud, deviceKey, user_id, storeId);
   const noted = here
     ? [here]
     : cloud.db.where('sign_ins', { user_id }).filter(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
-  return noted.length > 0 ? Math.min(...noted.map(({ since }) => parseTimeMs(since) ?? 0)) : 0;
+  return noted.length > 0 ? Math.min(...noted.map(({ since }) => parseTimeMs(since) ?? 0)) : cloud.now();
 }
 
 /** Whether this member has entered their passcode on the device that calls. */

@@ -17,7 +17,7 @@ import {
   signInKeeper,
   stock,
 } from '#tests/adum.ts';
-import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoProductId } from '#tests/cloud.ts';
 import { cloudCalls, newDeviceId, type PushedOperation, type TestTill } from '#tests/cloud-calls.ts';
 import { addMember } from '../members/members.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
@@ -396,19 +396,26 @@ describe('a count that names a sale', () => {
 describe('who signed in elsewhere', () => {
   const DAYS = 24;
 
+  const ownOutlet = async () => {
+    const form = { storeName: 'Esi Spices', countryCode: 'GH' };
+    return (await (await cloud.signIn('esi')).succeed('POST', '/stores/add-for-current-user', form)).store.id;
+  };
+  const letWork = (word: 'suspend' | 'unsuspend') =>
+    manager.succeed('POST', `/stores/${manager.storeId}/staff/${demoMemberId('esi')}/${word}`, {});
+
   test.each([
-    ['at the outlet', false],
-    ['at an outlet of their own', true],
-  ])('a phone that had lain in a drawer has brought nothing of its new user, who signs in %s', async (_, isOwn) => {
+    ['at the outlet', () => manager.storeId],
+    ['at an outlet of their own', ownOutlet],
+    ['while they work nowhere', () => letWork('suspend').then(() => undefined)],
+  ])('a phone that had lain in a drawer has brought nothing of its new user, who signs in %s', async (_, place) => {
     const { deviceId } = await cloud.signIn('yaw');
     const keeper = await signInKeeper();
     await pass(10 * DAYS);
-    const form = { storeName: 'Esi Spices', countryCode: 'GH' };
-    const { store } = await (await cloud.signIn('esi')).succeed('POST', '/stores/add-for-current-user', form);
-    const storeId = isOwn ? store.id : manager.storeId;
     const { phone, passcode } = DEMO_PEOPLE.esi;
     const device = { 'X-Device-Id': deviceId };
-    const login = await cloud.succeed('POST', '/auth/login-passcode', { phone, passcode, storeId }, device);
+    const form = { phone, passcode, storeId: await place() };
+    const login = await cloud.succeed('POST', '/auth/login-passcode', form, device);
+    await letWork('unsuspend');
     const phoneOfRep = cloudCalls(cloud.apiUrl).till(login, keeper.storeId, deviceId);
     const read = (await messages()).length;
     await phoneOfRep.push(movement(-5, { adjustment_type: 'damage', timestamp: ago(5 * DAYS) }));
