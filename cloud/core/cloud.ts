@@ -165,8 +165,13 @@ export class Cloud {
     }
   }
 
-  /** For what is due by now, of whomever: a record that can't be saved keeps nobody else from sending theirs. */
+  /**
+   * For what is due by now, of whomever: it is not the work of who has called. A record that can't be saved keeps nobody else
+   * from sending theirs.
+   */
   each<T>(due: Iterable<T>, work: (item: T) => void): void {
+    const { userId } = this;
+    this.userId = null;
     for (const item of due) {
       try {
         this.write(() => work(item));
@@ -174,6 +179,7 @@ export class Cloud {
         console.error('[cloud] What was due could not be done:', item, error);
       }
     }
+    this.userId = userId;
   }
 
   #tellListeners(): void {

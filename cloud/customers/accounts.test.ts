@@ -586,6 +586,22 @@ test("nobody takes over a customer's store credit unread, who had no phone numbe
   expect(await told('other_phone')).toEqual([expect.stringMatching(/had ₵500.00[^\n]+0244777021\)$/)]);
 });
 
+/** The cloud books the debt of that sale by itself, with whatever it hears next. */
+test.each(['abena', 'kwabena'] as const)('nor is it unread if %s is the first to be in touch since', async (next) => {
+  const customer_id = 'gone';
+  await manager.push(
+    operation('customers', { id: customer_id, name: 'Dora', phone: '0244777025' }),
+    ledgerRow('payment', -32_000, { customer_id }),
+    operation('customers', { id: customer_id }, 'delete'),
+  );
+  await pass(1);
+  await cashier.push(saleOnAccount('small', 1, { customer_id }));
+  await pass(0.5);
+  await (await cloud.signIn(next)).push();
+  expect(await owed(customer_id)).toBe(-28_800);
+  expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringMatching(/Dora[^\n]+is back with/)]);
+});
+
 test.each([
   ['has store credit is read about', 1, 0],
   // They were entered at two tills.

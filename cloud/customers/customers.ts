@@ -143,10 +143,13 @@ const LEFT_BEHIND = `SELECT 0 - total(amount_cents) FROM credit_transactions t
 function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone, deleted_at }: Customer): void {
   const [cents, store] = [cloud.db.number(LEFT_BEHIND, id, deleted_at), cloud.db.get('stores', store_id)];
   if (!store || cents <= 0) return;
-  const [by, amount] = [displayName(cloud, cloud.userId), formatCurrency(cents, store.currency_code)];
+  // A debt may be booked only once it is due, by nobody.
+  const entry = cloud.changes.findLast(({ table, row }) => table === 'credit_transactions' && row.customer_id === id);
+  const sender = entry?.by ?? cloud.db.get('transactions', firstText(entry?.row.transaction_id))?.cashier_id ?? null;
+  const [by, amount] = [displayName(cloud, sender), formatCurrency(cents, store.currency_code)];
   const deed = {
     store_id,
-    by: cloud.userId,
+    by: sender,
     type: 'joined_accounts',
     subject: `Store credit of deleted customers, brought back by ${by}`,
     body: `${by} sent money of customers who had been deleted, so they are back, with all that they had before. Please see whether whoever has their phone number now is the same person.`,

@@ -1,7 +1,8 @@
 // What Sales Reps are paid by: visits, orders, money and customers that are really theirs.
 
-import { expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
+import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, drawer, edit, manager, messages, pass, rep, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
@@ -321,7 +322,7 @@ test('a visit that came to nothing stays in its month, and one that was begun by
   expect(await messages()).toMatchObject([{ type: 'earlier_day' }]);
 });
 
-const feedback = (created_at: string) =>
+const feedback = (created_at = ago(0)) =>
   operation('agent_visit_activities', {
     visit_id: 'visit',
     activity_type: 'feedback',
@@ -330,7 +331,7 @@ const feedback = (created_at: string) =>
   });
 
 test.each([
-  ['feedback', () => feedback(ago(0))],
+  ['feedback', () => feedback()],
   ['feedback that is dated back', () => feedback(ago(LAST_MONTH + 2))],
   ['a payment of one pesewa', () => ledgerRow('payment', -1, { visit_id: 'visit' })],
   ['a sale', () => sale('sold', 1, { visit_id: 'visit' })],
@@ -369,4 +370,82 @@ test('what a phone without a network did on a visit counts there, and nobody is 
   await pass(48);
   expect(await areTaken(rep, ...late)).toEqual([true, true]);
   expect([await messages(), await productiveOn(48)]).toEqual([[], 100]);
+});
+
+test.each<[string, number, number, unknown[]]>([
+  ['on that day comes to something unread', 0.1, 0, [expect.stringContaining('first work on a visit to Akua')]],
+  ['later came to nothing by that', 24, 100, []],
+])('no visit of last month whose order was called off %s', async (_, cancelledAfter, before, told) => {
+  await pass(50);
+  const order = { ...AT_DOOR, ...AKUA, visit_id: 'visit', created_at: ago(2.2) };
+  await rep.push(ended('visit', 2.5), sale('order', 5, order));
+  await pass(cancelledAfter);
+  await rep.push(operation('order_cancellations', { sale_id: 'order', reason: 'Changed their mind' }));
+  await pass(LAST_MONTH);
+  await rep.snapshot();
+  const day = LAST_MONTH + Math.floor(cancelledAfter);
+  expect(await productiveOn(day)).toBe(before);
+  await rep.push(feedback());
+  expect(await productiveOn(day)).toBe(100);
+  expect((await messages()).map(({ body }) => body)).toEqual(told);
+});
+
+describe('a phone on which a Sales Rep signed in once, and that had no network since', () => {
+  let silent: TestTill;
+
+  const later = async (hours: number) => {
+    await pass(hours);
+    silent = await cloud.signIn('yaw', 'adum', silent.deviceId);
+  };
+
+  beforeEach(async () => {
+    const now = new Date(ago(0));
+    await pass((Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 10, 12) - now.getTime()) / HOUR_MS);
+    silent = await cloud.signIn('yaw');
+    const order = { ...LATER, visit_id: 'visit', created_at: ago(2.2) };
+    await rep.push(ended('visit', 2.5), saleOnAccount('order', 5, order));
+    await pass(24);
+  });
+
+  const workOf = (hours: number) => {
+    const [at, agent_user_id] = [ago(hours), rep.userId];
+    const day = { agent_user_id, status: 'checked_out', checkin_at: at, checkout_at: ago(hours - 1) };
+    const onVisit = { fulfillment_status: 'delivered', fulfillment_visit_id: 'visit', metadata: { deliveredAt: at } };
+    return {
+      'work on 1 visit': ended('another', hours),
+      'start of 1 working day': operation('agent_duty_sessions', day),
+      'entry of 1 customer': operation('customers', { name: 'Made Up', phone: '0244000777', created_at: at }),
+      'booking, delivery or change of 1 order': sale('booked', 100, {
+        ...AT_DOOR,
+        ...AKUA,
+        visit_id: 'visit',
+        created_at: at,
+      }),
+      'change of 1 order': change('order', onVisit),
+    };
+  };
+
+  type Work = keyof ReturnType<typeof workOf>;
+
+  test.each<Work>([
+    'work on 1 visit',
+    'start of 1 working day',
+    'entry of 1 customer',
+    'booking, delivery or change of 1 order',
+    'change of 1 order',
+  ])('adds nothing unread to a month that is over: %s', async (what) => {
+    await later(LAST_MONTH);
+    expect(await areTaken(silent, workOf(LAST_MONTH + 5)[what])).toEqual([true]);
+    await later(24);
+    await rep.push();
+    expect(await messages()).toMatchObject([{ type: 'earlier_cash', body: expect.stringContaining(what) }]);
+  });
+
+  test('bothers nobody in the same month', async () => {
+    await later(24);
+    expect(await areTaken(silent, ...Object.values(workOf(29)))).toEqual([true, true, true, true, true]);
+    await later(24);
+    await rep.push();
+    expect(await messages()).toEqual([]);
+  });
 });

@@ -1,6 +1,8 @@
+import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
-import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
+import { ENDED_BY_SQL, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { ALL_RIGHTS, type Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
@@ -61,6 +63,16 @@ function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent
 
 export const visitText = ({ db }: Cloud, { customer_id }: Row<'agent_visits'>): string =>
   `visit to ${db.get('customers', customer_id)?.name ?? 'a customer'}`;
+
+/** Over the visit ?: on the day of its end something had come of it, as the reports count it. */
+const OUTCOME = `SELECT ${PRODUCTIVE_VISIT_PRED} AS isWork, ${WORK_UNDONE_AT} AS undoneAt,
+  COALESCE(${ENDED_BY_SQL}, v.deleted_at) AS endedBy FROM agent_visits v WHERE v.id = ?`;
+
+export function cameToSomething({ db }: Cloud, { id, store_id }: Row<'agent_visits'>): boolean {
+  const outcome = db.first<{ isWork: number; undoneAt: string | null; endedBy: string | null }>(OUTCOME, id);
+  const dayOf = (time: string) => formatStoreDate(time, db.get('stores', store_id)?.timezone);
+  return Boolean(outcome?.endedBy && wasWorkOn(dayOf(outcome.endedBy), outcome, dayOf));
+}
 
 /** What a phone says of a visit, `known` as it stood. None ends before it began: reps are paid by the month in which theirs end. */
 export function saveVisit(

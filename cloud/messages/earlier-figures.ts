@@ -2,27 +2,24 @@
 
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { counted } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
-import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import { isStoreCreditAppliedDebit } from '#lib/trade/money/ledger-cause.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
 import { isOnTerminalSlip, type Movement as Moved } from '#lib/trade/money/movements.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { balanceOf } from '../customers/ledger.ts';
 import { findDevice } from '../devices/admission.ts';
-import { visitText } from '../field/visits.ts';
 import { displayName } from '../members/members.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import { changedBy } from '../sales/lost-money.ts';
 import type { Movement, NewMovement } from '../stock/movements.ts';
-import { countedUntilMs, isOfCountedDay, monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
-import { gather, type News } from './gathered.ts';
+import { countedUntilMs, isOfCountedDay, monthBegan } from './earlier-work.ts';
+import { gather, isReadAbout, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
 /** What somebody counts when the day is over, and how a message names it. */
@@ -51,12 +48,11 @@ type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at'> & { amount: n
 
 /** A figure that goes back to what it was is no news. */
 function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
-  if (figure.amount === 0) return;
   const known = cloud.db.get('gathered_news', `${figure.kind}:${figure.record_id}`);
-  const amount = figure.amount + (known?.amount ?? 0);
-  // Nobody reads of what the owner does, and so not of what others have done before.
-  const { user_id, about } = known ?? { user_id: by ?? '', about: cloud.deviceKey ?? '' };
-  gather(cloud, { ...figure, amount, user_id, about });
+  const news = { ...figure, user_id: by ?? '', about: cloud.deviceKey ?? '' };
+  const isTold = isReadAbout(cloud, news) ? figure.amount !== 0 : known && figure.amount < 0;
+  if (!isTold) return;
+  gather(cloud, { ...news, amount: figure.amount + (known?.amount ?? 0) });
 }
 
 const MOVED = 'SELECT * FROM money_movements WHERE sale_id IN (SELECT value FROM json_each(?)) AND at < ?';
@@ -137,36 +133,8 @@ export function withLossesTold(
   return moved;
 }
 
-/**
- * Sales Reps are paid by the visits of a month, and a phone that was kept off the network could add to one that is over.
- * `time` is when the visit counts.
- */
-export function tellOfEarlierVisit(
-  cloud: Cloud,
-  worker: Worker,
-  { id: record_id }: Row<'agent_visits'>,
-  time: string | null,
-  inWords: () => string | null,
-): void {
-  const { store, userId: user_id } = worker;
-  if (tellOfEarlierWork(cloud, worker, time, inWords) || !time || time >= monthBegan(cloud, store) || !inWords())
-    return;
-  const about = cloud.deviceKey ?? '';
-  gather(cloud, { kind: 'earlier_visits', record_id, store_id: store.id, at: time, user_id, about });
-}
-
-/** Call with a row that names visits before it is booked: none comes to something unread when its day is over. */
-export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonRecord): void {
-  for (const visitId of [row.visit_id, row.fulfillment_visit_id]) {
-    const visit = cloud.db.get('agent_visits', firstText(visitId));
-    if (!visit) continue;
-    const inWords = () =>
-      cloud.db.first(VISIT_HAS_WORK_SQL, visit.id) ? null : `first work on a ${visitText(cloud, visit)}`;
-    tellOfEarlierVisit(cloud, worker, visit, visit.ended_at ?? visit.deleted_at, inWords);
-  }
-}
-
-function tell(cloud: Cloud, news: News[], linesOf: (ofDay: News[], currency: string) => string[]): void {
+/** Each line says by whom, and from which till. */
+export function tell(cloud: Cloud, news: News[], linesOf: (ofDay: News[], currency: string) => string[]): void {
   const [first] = news;
   const store = cloud.db.get('stores', first?.store_id);
   if (!first || !store) return;
@@ -182,7 +150,7 @@ function tell(cloud: Cloud, news: News[], linesOf: (ofDay: News[], currency: str
     by: first.user_id,
     type: 'earlier_cash',
     subject: 'Sales of earlier days that came only now',
-    body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day. Lost goods and visits are in the reports of their month, which you may have read.',
+    body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day. Lost goods, and what Sales Reps are paid by, are in the reports of their month, which you may have read.',
     line: lines.join('\n'),
     isOfMany: true,
   };
@@ -227,6 +195,3 @@ export const tellOfEarlierLosses = (cloud: Cloud, news: News[]): void =>
     const cents = Math.round(sumBy(lost, (cost) => cost));
     return lost.length > 0 ? [`lost goods that had cost ${formatCurrency(cents, currency)}`] : [];
   });
-
-export const tellOfEarlierVisits = (cloud: Cloud, news: News[]): void =>
-  tell(cloud, news, ({ length }) => [`work on ${counted(length, 'visit')}`]);

@@ -1,13 +1,7 @@
 // What a device brings of an earlier day, whose drawer was counted without it.
 
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
-import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
-import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
-import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import type { WordGroup } from '#lib/trade/word-group.ts';
-import { asRecord, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { sentUntilMs } from '../devices/syncs.ts';
@@ -98,25 +92,4 @@ export function tellOfEarlierStock(
   // Also of a product that is still to come.
   const name = cloud.db.get('products', product_id)?.name ?? 'a product that is not here yet';
   tellOfEarlierWork(cloud, actor, created_at, () => `change of the stock of ${name}`);
-}
-
-/** What became of an order, if a Sales Rep is paid more or less by it, and when that counts. */
-function changeOf(cloud: Cloud, before: Row<'sales'>, after: Row<'sales'>): [what: string, time: unknown] | null {
-  const { deliveredAt, cancelledAt, shortPick } = asRecord(cloud.db.get('transactions', after.id)?.metadata);
-  const becomes = (words: WordGroup, column: 'fulfillment_status' | 'lifecycle_status') =>
-    words.includes(after[column]) && !words.includes(before[column]);
-  const shortAt = asRecord(shortPick).decidedAt;
-  if (becomes(CALLED_OFF, 'lifecycle_status')) return ['cancellation of', cancelledAt ?? shortAt];
-  if (after.short_supply_goods_cents !== before.short_supply_goods_cents) return ['goods missing of', shortAt];
-  return becomes(DELIVERED, 'fulfillment_status') ? ['delivery', deliveredAt] : null;
-}
-
-/** Call once an order has changed. `before` is the order as it stood. */
-export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
-  const after = cloud.db.get('sales', before.id);
-  const [what, time] = (after?.visit_id && changeOf(cloud, before, after)) || [];
-  if (!after || !what) return;
-  const amount = formatCurrency(after.total_cents, actor.store.currency_code);
-  const inWords = () => `${what} #${orderNumber(after.id, null)}, ${amount}`;
-  tellOfEarlierWork(cloud, actor, firstText(time), inWords, what !== 'delivery');
 }

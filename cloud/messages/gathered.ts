@@ -2,8 +2,10 @@
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { pick } from '../core/input.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { othersInCharge } from '../members/members.ts';
 
 export type News = Row<'gathered_news'>;
 
@@ -16,6 +18,10 @@ function noonAt(cloud: Cloud, storeId: string): string {
   return toIso(Date.parse(startIso) + NOON_MS);
 }
 
+/** Nobody reads of what the owner does. */
+export const isReadAbout = (cloud: Cloud, { store_id, user_id }: Pick<News, 'store_id' | 'user_id'>): boolean =>
+  othersInCharge(cloud, store_id, user_id).length > 0;
+
 /**
  * What happens every day in an honest shop waits until noon: of many messages a day people soon read none. `waitMs` is for
  * what may yet be explained. What is told again waits no longer for that.
@@ -27,8 +33,10 @@ export function gather(
 ): void {
   const id = `${news.kind}:${news.record_id}`;
   const dueAt = () => (waitMs === undefined ? noonAt(cloud, news.store_id) : toIso(cloud.now() + waitMs));
-  const due_at = cloud.db.get('gathered_news', id)?.due_at ?? dueAt();
-  save(cloud, 'gathered_news', { amount: null, ...news, id, due_at });
+  const known = cloud.db.get('gathered_news', id);
+  // Else somebody's work would be unread as soon as the owner touches it.
+  const by = known && isReadAbout(cloud, known) ? pick(known, ['user_id', 'about']) : {};
+  save(cloud, 'gathered_news', { amount: null, ...news, ...by, id, due_at: known?.due_at ?? dueAt() });
 }
 
 /** Call when a record goes on under another id. */

@@ -515,6 +515,36 @@ describe('a debt that store credit has paid', () => {
   );
 });
 
+test("a debt that the cloud had booked in its till's place is told of as if it had come with its sale", async () => {
+  await manager.push(ledgerRow('payment', -16_000, { created_at: ago(0) }));
+  await pass(2);
+  const at = ago(0);
+  await pass(120);
+  await cashier.push(made(saleOnAccount('sold', 5, { created_at: at }), at));
+  await pass(1);
+  await manager.push();
+  await cashier.push(made(ledgerRow('debit', 16_000, { transaction_id: 'sold', created_at: at }), at));
+  await pass(24);
+  await manager.push();
+  const told = [expect.stringContaining('₵160.00 more of store credit spent')];
+  expect([await owed(), await readBy(manager, 'earlier_cash')]).toEqual([0, told]);
+});
+
+/** "of owner" is a sale of yesterday that the owner's till brings only today. */
+test.each(['of owner', null])('cash of yesterday that names %s is read about', async (transaction_id) => {
+  const [phone, till] = [await cloud.signIn('akosua'), await cloud.signIn('abena')];
+  for (const device of [phone, till]) await device.pull();
+  await pass(48);
+  const owner = await cloud.signIn('abena', 'adum', till.deviceId);
+  const silent = await cloud.signIn('akosua', 'adum', phone.deviceId);
+  const created_at = ago(20);
+  await owner.push(sale('of owner', 1, { created_at }));
+  await silent.push(ledgerRow('payment', -16_000, { transaction_id, created_at }));
+  await pass(30);
+  await cashier.push();
+  expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringMatching(/₵160.00 more \(Akosua[^\n]+$/)]);
+});
+
 describe('what a stranger has changed', () => {
   /** Somebody with an account and an outlet of their own, as anybody may open one. */
   async function strangersTill(phone = '+233200000103', passcode = '135790'): Promise<TestTill> {

@@ -20,7 +20,7 @@ import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
 import { mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
-import { tellOfWorkAfterwards } from '../messages/earlier-figures.ts';
+import { tellOfWorkAfterwards } from '../messages/earlier-pay.ts';
 import { chargeAwaited, chargeBeforePayment, mayHaveAccount } from '../sales/account-debts.ts';
 import { linesOf } from '../sales/returns.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';

@@ -72,12 +72,13 @@ export function lostMoney(cloud: Cloud): { saleId: string; cents: number }[] {
     });
 }
 
-/** Who has changed the sale, or what hangs on it. */
-export const changedBy = (cloud: Cloud, saleId: string): string | null =>
-  cloud.changes.find(({ row }) => [row.id, row.transaction_id, row.sale_id, row.payment_ref].includes(saleId))?.by ??
-  cloud.userId ??
-  cloud.db.get('transactions', saleId)?.cashier_id ??
-  null;
+/** Who has changed the sale, or what hangs on it. What was due, and done by nobody, is its seller's. */
+export function changedBy(cloud: Cloud, saleId: string): string | null {
+  const names = ({ row }: { row: JsonRecord }) =>
+    [row.id, row.transaction_id, row.sale_id, row.payment_ref].includes(saleId);
+  const { by } = cloud.changes.find(names) ?? { by: cloud.userId };
+  return by ?? cloud.db.get('transactions', saleId)?.cashier_id ?? null;
+}
 
 /** `by`: whose change it was. */
 export function tellOfLost(cloud: Cloud, saleId: string, cents: number, by: string | null): void {

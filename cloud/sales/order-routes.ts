@@ -21,7 +21,7 @@ import { wire } from '../core/wire.ts';
 import { restoreAccountHolders } from '../customers/customers.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
-import { tellOfEarlierOrder } from '../messages/earlier-work.ts';
+import { tellOfEarlierOrder } from '../messages/earlier-pay.ts';
 import { tellOfTakenOrder } from '../messages/taken-orders.ts';
 import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';

@@ -12,6 +12,7 @@ import {
   outcomes,
   owed,
   pass,
+  readBy,
   rep,
   stock,
 } from '#tests/adum.ts';
@@ -161,4 +162,17 @@ describe('orders that were handed on', () => {
     }
     expect((await messages()).map(({ type }) => type)).toContain('unpaid_goods');
   });
+});
+
+test('an order of nobody that a wallet has paid has not brought too little', async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  await cashier.push(sale('order', 5, AT_DOOR));
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 16_000, sale_id: 'order' };
+  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  const times = { stockCapturedAt: ago(0), deliveredAt: ago(0) };
+  expect(await areTaken(manager, ofSale('order', -5), delivered('order', times))).toEqual([true, true]);
+  await pass(90);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([]);
 });

@@ -40,6 +40,13 @@ const OPEN = `SELECT s.id, iif(${HANDED_OVER}, s.total_cents - s.short_supply_go
 /** A case of its own, also where it was for a return that was refused. */
 const paidTwiceCents = (row: Row<'transactions'>): number => sumBy(paidTwiceOf(row), ({ cents }) => cents);
 
+/** Of what a wallet or a card has paid for an order on no account, the money book knows only what its till has said. */
+const BY_PROVIDER = `SELECT total(max(0, paid - booked)) FROM (SELECT total(c.amount_cents - c.over_cents) AS paid,
+    (SELECT total(m.cents) FROM money_movements m WHERE m.sale_id = @id AND m.place = 'provider' AND m.tender = c.method
+       AND m.kind IN ('sale', 'payment') AND m.entry_id IS NULL) AS booked
+  FROM charges c WHERE c.sale_id = @id AND c.status = 'success' AND NOT EXISTS
+    (SELECT 1 FROM credit_transactions e WHERE e.transaction_id = @id AND e.request_key = c.id) GROUP BY c.method)`;
+
 /** Rows of a void name no sale. */
 function chargedByVoidCents(cloud: Cloud, { id, store_id }: Row<'transactions'>): number {
   const rows = VOID_PARTS.flatMap((part) => entryOf(cloud, { id: voidReversalIdForSale(id, part), store_id }) ?? []);
@@ -57,6 +64,7 @@ export function unpaidGoods(cloud: Cloud, saleIds: Iterable<string>): { id: stri
     const back = returnsOf(cloud, id).filter((refund) => !isShortRefund(refund));
     const left =
       cents -
+      cloud.db.number(BY_PROVIDER, { id }) -
       sumBy(back, (refund) => costliestOf(cloud, id, linesOf(cloud, refund.id))) -
       sumBy([sale, ...cloud.db.where('transactions', { payment_ref: id })], paidTwiceCents) -
       chargedByVoidCents(cloud, sale);

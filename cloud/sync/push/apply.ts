@@ -8,7 +8,7 @@ import { isTableName } from '../../core/tables.ts';
 import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits.ts';
 import { bringBackVisits } from '../../field/visits.ts';
 import type { Actor } from '../../members/access.ts';
-import { tellOfWorkAfterwards } from '../../messages/earlier-figures.ts';
+import { tellOfWorkAfterwards } from '../../messages/earlier-pay.ts';
 import { noteLatePacker } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { mayLackRecords } from '../feed.ts';

@@ -19,7 +19,7 @@ import {
 } from '../../customers/customers.ts';
 import { balanceOf } from '../../customers/ledger.ts';
 import { can, membershipOf } from '../../members/access.ts';
-import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
+import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { claimCustomer } from '../../stores/own-records.ts';
@@ -151,7 +151,7 @@ function add(authored: AuthoredOperation, id: string): void {
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
   chargePaidOrders(cloud, paidOrders);
-  tellOfEarlierWork(cloud, actor, firstText(created_at), () => `new customer ${fields.name}`);
+  tellOfEarlierPay(cloud, actor, ['customer', id], firstText(created_at), () => `new customer ${fields.name}`);
 }
 
 /** Their till goes back to the terms that stand, and they read so: it still took them for somebody who may set them. */

@@ -13,8 +13,7 @@ import {
   saveVisit,
   visitText,
 } from '../../field/visits.ts';
-import { tellOfEarlierVisit } from '../../messages/earlier-figures.ts';
-import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
+import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
   type AuthoredOperation,
@@ -78,9 +77,10 @@ export const agent_visits: EntityHandler = {
         save(cloud, 'agent_visits', { ...end, id }, answerTo(authored));
       } else {
         remove(cloud, 'agent_visits', { id });
-        tellOfEarlierWork(
+        tellOfEarlierPay(
           cloud,
           authored.actor,
+          ['visit', id],
           known.started_at,
           () => `removal of a ${visitText(cloud, known)}`,
           true,
@@ -99,7 +99,7 @@ export const agent_visits: EntityHandler = {
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
     const visit = saveVisit(cloud, authored.actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
     if (visit.started_at !== known?.started_at) {
-      tellOfEarlierVisit(cloud, authored.actor, visit, visit.started_at, () => visitText(cloud, visit));
+      tellOfEarlierPay(cloud, authored.actor, ['visit', id], visit.started_at, () => visitText(cloud, visit));
     }
     linkToVisit(cloud, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
@@ -125,7 +125,7 @@ export const agent_duty_sessions: EntityHandler = {
         : { ...payload, ...owner, undo_used: known?.undo_used || usesUndo };
     const { checkin_at } = save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
     if (checkin_at !== known?.checkin_at)
-      tellOfEarlierWork(cloud, authored.actor, checkin_at, () => 'start of a working day');
+      tellOfEarlierPay(cloud, authored.actor, ['working day', id], checkin_at, () => 'start of a working day');
     if (known?.status !== 'checked_out')
       endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id, { isNewsOfDay: true });
   },

@@ -147,7 +147,7 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
     const ringer = rungUpBy({ ...stored, metadata: recordIn(stored, 'metadata') });
     tellNamed(authored, stored.visit_id, stored.cashier_id, ringer);
   }
-  tellOfEarlierDay(authored, stored?.created_at ?? null);
+  tellOfEarlierDay(authored, stored?.created_at ?? null, stored?.visit_id ? stored : undefined);
   awaitDebts(cloud, id);
   if (!isVoided(sent)) holdFundsAgain(cloud, id);
 }

@@ -10,12 +10,8 @@ import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
-import {
-  tellOfEarlierLosses,
-  tellOfEarlierMoney,
-  tellOfEarlierPrices,
-  tellOfEarlierVisits,
-} from '../../messages/earlier-figures.ts';
+import { tellOfEarlierLosses, tellOfEarlierMoney, tellOfEarlierPrices } from '../../messages/earlier-figures.ts';
+import { tellOfAddedPay } from '../../messages/earlier-pay.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
@@ -78,7 +74,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     earlier_cash: tellOfEarlierMoney,
     earlier_prices: tellOfEarlierPrices,
     earlier_losses: tellOfEarlierLosses,
-    earlier_visits: tellOfEarlierVisits,
+    earlier_pay: tellOfAddedPay,
     unpaid_goods: tellOfUnpaidGoods,
     agreed_prices: tellApprover,
     sold_before: noteSoldBefore,

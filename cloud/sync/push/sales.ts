@@ -18,7 +18,7 @@ import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
-import { tellOfEarlierOrder } from '../../messages/earlier-work.ts';
+import { tellOfEarlierOrder } from '../../messages/earlier-pay.ts';
 import { tellOfTakenOrder } from '../../messages/taken-orders.ts';
 import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';

@@ -11,6 +11,7 @@ import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
+import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
@@ -134,10 +135,19 @@ export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
   tellInVain(cloud, order, actor.userId, timeHere(cloud, madeAt, clockAheadMs), what);
 }
 
-/** Call with a sale, a return or a payment. `time` is when it counts: today's drawer is not expected to hold its cash. */
-export function tellOfEarlierDay(authored: AuthoredOperation, time: string | null): void {
+/**
+ * Call with a sale, a return or a payment. `time` is when it counts: today's drawer is not expected to hold its cash.
+ * `onVisit`: a sale by which a Sales Rep is paid.
+ */
+export function tellOfEarlierDay(
+  authored: AuthoredOperation,
+  time: string | null,
+  onVisit?: Row<'transactions'>,
+): void {
   const { cloud, actor } = authored;
-  tellOfEarlierWork(cloud, actor, time, () => tradeOf(authored));
+  const inWords = () => tradeOf(authored);
+  if (onVisit) tellOfEarlierPay(cloud, actor, ['order', onVisit.id], time, inWords);
+  else tellOfEarlierWork(cloud, actor, time, inWords);
 }
 
 /**

@@ -1,0 +1,81 @@
+// What comes late of what Sales Reps are paid by: visits, orders, working days and new customers.
+
+import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import type { WordGroup } from '#lib/trade/word-group.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import { cameToSomething, visitText } from '../field/visits.ts';
+import type { Actor } from '../members/access.ts';
+import { tell } from './earlier-figures.ts';
+import { monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
+import { gather, type News } from './gathered.ts';
+
+/** What Sales Reps are paid by, and what has become of it. */
+const PAID_BY = {
+  customer: 'entry of',
+  order: 'booking, delivery or change of',
+  visit: 'work on',
+  'working day': 'start of',
+};
+
+/**
+ * Tells of earlier work by which a Sales Rep is paid: a phone that was kept off the network could add to a month that is over.
+ * `time` is when it counts.
+ */
+export function tellOfEarlierPay(
+  cloud: Cloud,
+  worker: Worker,
+  [what, id]: [what: keyof typeof PAID_BY, id: string],
+  time: string | null,
+  inWords: () => string | null,
+  takesOff = false,
+): void {
+  const { store, userId: user_id } = worker;
+  if (tellOfEarlierWork(cloud, worker, time, inWords, takesOff)) return;
+  if (!time || time >= monthBegan(cloud, store) || !inWords()) return;
+  const news = { kind: 'earlier_pay', record_id: `${what}:${id}`, store_id: store.id, at: time, user_id };
+  gather(cloud, { ...news, about: cloud.deviceKey ?? '' });
+}
+
+/** Call with a row that names visits before it is booked: none comes to something unread when its day is over. */
+export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonRecord): void {
+  for (const visitId of [row.visit_id, row.fulfillment_visit_id]) {
+    const visit = cloud.db.get('agent_visits', firstText(visitId));
+    if (!visit) continue;
+    const inWords = () => (cameToSomething(cloud, visit) ? null : `first work on a ${visitText(cloud, visit)}`);
+    tellOfEarlierPay(cloud, worker, ['visit', visit.id], visit.ended_at ?? visit.deleted_at, inWords);
+  }
+}
+
+/** What became of an order, if a Sales Rep is paid more or less by it, and when that counts. */
+function changeOf(cloud: Cloud, before: Row<'sales'>, after: Row<'sales'>): [what: string, time: unknown] | null {
+  const { deliveredAt, cancelledAt, shortPick } = asRecord(cloud.db.get('transactions', after.id)?.metadata);
+  const becomes = (words: WordGroup, column: 'fulfillment_status' | 'lifecycle_status') =>
+    words.includes(after[column]) && !words.includes(before[column]);
+  const shortAt = asRecord(shortPick).decidedAt;
+  if (becomes(CALLED_OFF, 'lifecycle_status')) return ['cancellation of', cancelledAt ?? shortAt];
+  if (after.short_supply_goods_cents !== before.short_supply_goods_cents) return ['goods missing of', shortAt];
+  return becomes(DELIVERED, 'fulfillment_status') ? ['delivery', deliveredAt] : null;
+}
+
+/** Call once an order has changed. `before` is the order as it stood. */
+export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
+  const after = cloud.db.get('sales', before.id);
+  const [what, time] = (after?.visit_id && changeOf(cloud, before, after)) || [];
+  if (!after || !what) return;
+  const amount = formatCurrency(after.total_cents, actor.store.currency_code);
+  const inWords = () => `${what} #${orderNumber(after.id, null)}, ${amount}`;
+  tellOfEarlierPay(cloud, actor, ['order', after.id], firstText(time), inWords, what !== 'delivery');
+}
+
+export const tellOfAddedPay = (cloud: Cloud, news: News[]): void =>
+  tell(cloud, news, (sent) =>
+    [...Map.groupBy(sent, ({ record_id }) => record_id.split(':')[0] as keyof typeof PAID_BY)].map(
+      ([what, { length }]) => `${PAID_BY[what]} ${counted(length, what)}`,
+    ),
+  );
