@@ -47,7 +47,7 @@ function moveEntryAside(cloud: Cloud, row: LedgerRow): void {
   for (const table of ['payment_allocations', 'payment_balance_allocations'] as const)
     for (const share of cloud.db.where(table, { credit_transaction_id: row.id }))
       save(cloud, table, { id: share.id, credit_transaction_id: id });
-  renameNews(cloud, row.id, id);
+  renameNews(cloud, ['given_credit', 'earlier_credit'], row.id, id);
 }
 
 /**

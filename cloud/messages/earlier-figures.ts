@@ -5,9 +5,12 @@ import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
+import { COVERED_CENTS } from '#lib/trade/money/covered-debt-sql.ts';
 import { isStoreCreditAppliedDebit } from '#lib/trade/money/ledger-cause.ts';
+import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
 import { isOnTerminalSlip, type Movement as Moved } from '#lib/trade/money/movements.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -17,6 +20,7 @@ import { findDevice } from '../devices/admission.ts';
 import { displayName } from '../members/members.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import { changedBy } from '../sales/lost-money.ts';
+import { isCalledOff } from '../sales/sale-state.ts';
 import type { Movement, NewMovement } from '../stock/movements.ts';
 import { countedUntilMs, isOfCountedDay, monthBegan } from './earlier-work.ts';
 import { gather, isReadAbout, type News } from './gathered.ts';
@@ -83,15 +87,45 @@ export function noteEarlierMoney(cloud: Cloud): void {
   for (const figure of figures.values()) noteFigure(cloud, figure);
 }
 
-/** Call with a new debt. What store credit has paid of it only its customer would miss. */
+/** Call with a new debt. What store credit has paid of it shows by noon: whoever sends it chooses what is owed meanwhile. */
 export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>): void {
-  const { customer_id, store_id, created_at: at } = debt;
+  const { id: record_id, store_id, created_at: at } = debt;
   const store = cloud.db.get('stores', store_id);
   if (!store || isStoreCreditAppliedDebit(debt) || !isOfCountedDay(cloud, store, at)) return;
-  const paid = debt.amount_cents - Math.max(0, balanceOf(cloud, customer_id));
-  const record_id = figureId(store, at, 'credit', debt.id);
-  noteFigure(cloud, { kind: 'earlier_cash', record_id, store_id, at, amount: Math.max(0, paid), by: cloud.userId });
+  gather(cloud, {
+    kind: 'earlier_credit',
+    record_id,
+    store_id,
+    at,
+    user_id: cloud.userId ?? '',
+    about: cloud.deviceKey ?? '',
+  });
 }
+
+/** What has come since for the debt @id: payments that name no other sale, and goods of its own that came back. */
+const PAID_SINCE = `SELECT 0 - total(entry.amount_cents) FROM credit_transactions debt CROSS JOIN credit_transactions entry
+  ON entry.customer_id = debt.customer_id AND entry.rowid > debt.rowid AND entry.amount_cents < 0 AND ${movesBalanceSql('entry')}
+  WHERE debt.id = @id AND (entry.transaction_id = debt.transaction_id
+    OR entry.transaction_id IN (SELECT id FROM sale_returns WHERE sale_id = debt.transaction_id)
+    OR entry.transaction_id IS NULL AND entry.type IN ${PAYMENT_ENTRIES.list})`;
+
+const COVERED = `SELECT ${COVERED_CENTS} FROM credit_transactions debt WHERE debt.id = @id`;
+
+/** Only the customer would miss it. */
+function paidByCreditCents(cloud: Cloud, id: string): number {
+  const debt = cloud.db.get('credit_transactions', id);
+  const sale = cloud.db.get('sales', debt?.transaction_id);
+  if (!debt || debt.deleted_at || (sale && isCalledOff(sale))) return 0;
+  const owed = Math.max(0, balanceOf(cloud, debt.customer_id));
+  const left = debt.amount_cents - owed - cloud.db.number(PAID_SINCE, { id });
+  return Math.max(0, left, cloud.db.number(COVERED, { id }));
+}
+
+export const tellOfEarlierCredit = (cloud: Cloud, news: News[]): void =>
+  tell(cloud, news, (sent, currency) => {
+    const cents = sumBy(sent, ({ record_id }) => paidByCreditCents(cloud, record_id));
+    return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED.credit}`] : [];
+  });
 
 /** Call with a sale of which a line was too cheap: nobody looks for it in the report of a day that is over. */
 export function noteEarlierPrices(cloud: Cloud, sale: Row<'transactions'>): void {

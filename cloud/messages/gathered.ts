@@ -39,11 +39,16 @@ export function gather(
   save(cloud, 'gathered_news', { amount: null, ...news, ...by, id, due_at: known?.due_at ?? dueAt() });
 }
 
-/** Call when a record goes on under another id. */
-export function renameNews(cloud: Cloud, before: string, after: string): void {
-  for (const news of cloud.db.where('gathered_news', { record_id: before })) {
+/**
+ * Call when a record goes on under another id, with the kinds of news that are about such records. Devices choose ids, so a
+ * sale may have the same one.
+ */
+export function renameNews(cloud: Cloud, kinds: readonly string[], before: string, after: string): void {
+  for (const kind of kinds) {
+    const news = cloud.db.get('gathered_news', `${kind}:${before}`);
+    if (!news) continue;
     const about = news.about === before ? after : news.about;
-    save(cloud, 'gathered_news', { ...news, id: `${news.kind}:${after}`, record_id: after, about });
+    save(cloud, 'gathered_news', { ...news, id: `${kind}:${after}`, record_id: after, about });
     remove(cloud, 'gathered_news', { id: news.id });
   }
 }

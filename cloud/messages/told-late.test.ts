@@ -2,7 +2,7 @@
 
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { codBookingDebitIdForSale, missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -24,6 +24,7 @@ import { floorId, isolationId } from '../stock/locations.ts';
 import {
   AKUA,
   AT_DOOR,
+  LATER,
   ledgerRow,
   movement,
   ofSale,
@@ -515,6 +516,33 @@ describe('a debt that store credit has paid', () => {
   );
 });
 
+const owedOn = (id: string, order = {}) => [
+  saleOnAccount(id, 5, order),
+  ledgerRow('debit', 16_000, { transaction_id: id }),
+];
+
+test.each([
+  ['a sale that is paid later', owedOn('today'), ledgerRow('payment', -16_000, { transaction_id: 'today' })],
+  [
+    'an order that is cancelled later',
+    owedOn('today', LATER),
+    operation('order_cancellations', { sale_id: 'today', reason: 'Changed their mind' }),
+  ],
+])('store credit that pays a debt of days ago is told of, whatever is owed meanwhile for %s', async (_, owing, end) => {
+  await manager.push(ledgerRow('payment', -16_000, { created_at: ago(0) }));
+  await pass(2);
+  const at = ago(0);
+  await pass(120);
+  await cashier.push(...owing);
+  const debt = ledgerRow('debit', 16_000, { transaction_id: 'sold', created_at: at });
+  await cashier.push(made(saleOnAccount('sold', 5, { created_at: at }), at), made(debt, at));
+  await manager.push(end);
+  await pass(24);
+  await manager.push();
+  const told = [expect.stringContaining('₵160.00 more of store credit spent')];
+  expect([await owed(), await readBy(manager, 'earlier_cash')]).toEqual([0, told]);
+});
+
 test("a debt that the cloud had booked in its till's place is told of as if it had come with its sale", async () => {
   await manager.push(ledgerRow('payment', -16_000, { created_at: ago(0) }));
   await pass(2);
@@ -543,6 +571,20 @@ test.each(['of owner', null])('cash of yesterday that names %s is read about', a
   await pass(30);
   await cashier.push();
   expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringMatching(/₵160.00 more \(Akosua[^\n]+$/)]);
+});
+
+test('what is told of a sale stays with it, though a row of an account gives way under the same id', async () => {
+  const id = codBookingDebitIdForSale('other');
+  const phone = await cloud.signIn('akosua');
+  await phone.pull();
+  await pass(72);
+  const silent = await cloud.signIn('akosua', 'adum', phone.deviceId);
+  await silent.push(sale(id, 5, { created_at: ago(48), total_cents: 0 }));
+  const debt = (transaction_id: string) => ledgerRow('debit', 3200, { id, transaction_id });
+  await cashier.push(saleOnAccount('first', 1), saleOnAccount('other', 1), debt('first'), debt('other'));
+  await pass(30);
+  await cashier.push();
+  expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringContaining('₵160.00 too cheap')]);
 });
 
 describe('what a stranger has changed', () => {

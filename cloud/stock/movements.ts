@@ -253,7 +253,7 @@ export function giveWay(cloud: Cloud, known: Movement): void {
   // A count names itself, and so do its corrections.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
-  renameNews(cloud, known.id, movement_id);
+  renameNews(cloud, ['earlier_losses'], known.id, movement_id);
 }
 
 /**

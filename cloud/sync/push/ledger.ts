@@ -424,15 +424,16 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   }
   const givesCredit = row.amount_cents < 0 && !isPayment && !isForMissingGoods(authored, row.id);
   if (givesCredit || row.tender === 'card') awaitReason(authored, row);
-  if (row.type === 'debit') evenOutDebts(cloud, saleId);
+  if (row.type === 'debit') {
+    noteEarlierDebt(cloud, row);
+    evenOutDebts(cloud, saleId);
+  }
   const packed = isForShortSupply(row.id, saleId) && cloud.db.get('sales', saleId);
   if (packed) evenOutMissingCredit(cloud, packed);
   noteRefundOfPacked(cloud, saleId);
   giveLateDebtBack(cloud, row);
   if (isBeyondSale(row)) letChangeGoBack(cloud, row);
   letRowsOfVoidCount(cloud, row);
-  // The account is even by now, and shows what store credit has paid.
-  if (row.type === 'debit') noteEarlierDebt(cloud, row);
 }
 
 export const credit_transactions: EntityHandler = {

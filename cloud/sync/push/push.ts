@@ -10,7 +10,12 @@ import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
-import { tellOfEarlierLosses, tellOfEarlierMoney, tellOfEarlierPrices } from '../../messages/earlier-figures.ts';
+import {
+  tellOfEarlierCredit,
+  tellOfEarlierLosses,
+  tellOfEarlierMoney,
+  tellOfEarlierPrices,
+} from '../../messages/earlier-figures.ts';
 import { tellOfAddedPay } from '../../messages/earlier-pay.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
@@ -72,6 +77,7 @@ function tellWhatIsDue(cloud: Cloud): void {
   tellOfShortPrices(cloud);
   tellGathered(cloud, {
     earlier_cash: tellOfEarlierMoney,
+    earlier_credit: tellOfEarlierCredit,
     earlier_prices: tellOfEarlierPrices,
     earlier_losses: tellOfEarlierLosses,
     earlier_pay: tellOfAddedPay,

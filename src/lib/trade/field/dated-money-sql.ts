@@ -2,7 +2,7 @@
 // later may change a day that is over: it counts on its own day, above or below zero.
 
 import { bookingChangesSql, bookingWasChangedSql } from '../orders/booking-changes.ts';
-import { CALLED_OFF } from '../orders/called-off.ts';
+import { CALLED_OFF, calledOffAtSql } from '../orders/called-off.ts';
 import { deliveredAtSql, wasDeliveredLaterSql } from '../orders/delivery-time.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED } from '../orders/fulfillment-stage.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql, soldTotalSql } from '../orders/short-supply.ts';
@@ -31,13 +31,6 @@ export function ofVisits(condition: string, days: ReturnType<typeof inDays>): As
   return { store: '?1', sale: isOne('s.visit_id'), entry: isOne('ct.visit_id'), ...days };
 }
 
-/** The first of these in a column of JSON. */
-const inJson = (column: string, ...paths: string[]): string =>
-  `iif(json_valid(${column}), COALESCE(${paths.map((path) => `${column} ->> '$.${path}'`).join(', ')}, NULL), NULL)`;
-
-const ofTransaction = (...paths: string[]): string =>
-  `(SELECT ${inJson('own.metadata', ...paths)} FROM transactions own WHERE own.id = s.id)`;
-
 /** Over a sale `s`. */
 const SOLD = soldTotalSql('s');
 const LEFT_BEHIND = leftBehindSql('s');
@@ -50,9 +43,10 @@ const IS_DELIVERED = `s.fulfillment_status IN ${DELIVERED.list}`;
 const HANDED_OVER_AT = `iif(${IS_DELIVERED}, ${DELIVERED_AT}, s.placed_at)`;
 
 /** Null where nobody noted it. Such a sale never counted. */
-const CALLED_OFF_AT = ofTransaction('cancelledAt', 'void.at', 'shortPick.decidedAt');
+const CALLED_OFF_AT = `(SELECT ${calledOffAtSql('own')} FROM transactions own WHERE own.id = s.id)`;
 
-const PACKED_SHORT_AT = `COALESCE(${ofTransaction('shortPick.decidedAt')}, s.placed_at)`;
+const PACKED_SHORT_AT = `COALESCE((SELECT iif(json_valid(own.metadata), own.metadata ->> '$.shortPick.decidedAt', NULL)
+  FROM transactions own WHERE own.id = s.id), s.placed_at)`;
 
 /** Over a sale `s`: it stands, or stood for some time from `since` on. */
 const hasStood = (since: string): string =>

@@ -28,3 +28,7 @@ interface SaleStatuses {
 /** Any of the three may hear of it first. */
 export const isSaleCalledOff = (sale: SaleStatuses): boolean =>
   [sale.lifecycle_status, sale.fulfillment_status, sale.payment_status].some(CALLED_OFF.includes);
+
+/** SQL over a row of `transactions` that was called off: when that was. Null where nobody noted it. */
+export const calledOffAtSql = (row: string): string => `iif(json_valid(${row}.metadata),
+  COALESCE(${['cancelledAt', 'void.at', 'shortPick.decidedAt'].map((path) => `${row}.metadata ->> '$.${path}'`).join(', ')}), NULL)`;

@@ -3,7 +3,7 @@
 import { bookRemainingMoney } from '#db/money-book.ts';
 import type { LocalDb } from '#db/types.ts';
 import { businessDaysBounds } from '#lib/calendar/index.ts';
-import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
+import { COVERED_CENTS } from '#lib/trade/money/covered-debt-sql.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { rungUpBySql } from '#lib/trade/people/rung-up-by.ts';
@@ -17,19 +17,12 @@ const SPENT_CREDIT = `SELECT m.sale_id AS id, m.at AS placedAt, c.name AS custom
   WHERE m.store_id = ?1 AND m.at >= ?2 AND m.at < ?3 AND m.kind = 'sale' AND m.place = 'account'
     AND NOT ${CALLED_OFF.sql('t.payment_status')}`;
 
-const IS_SPENT = "entry.type = 'debit' AND entry.cause IS 'credit_spent'";
-
-/** What the customer had on the account when the sale was charged to it, without what the sale itself says that it spent. */
-const HELD = `0 - (SELECT COALESCE(sum(entry.amount_cents), 0) FROM credit_transactions entry
-  WHERE entry.customer_id = debt.customer_id AND ${movesBalanceSql('entry')}
-    AND iif(entry.transaction_id IS debt.transaction_id, ${IS_SPENT}, entry.created_at < debt.created_at))`;
-
 /**
  * Sold on account, and paid by store credit that was there already. An order at the door may go onto the account days later,
  * when nobody reads the report of its own day any more.
  */
 const COVERED = `SELECT t.id, debt.created_at AS placedAt, c.name AS customerName,
-    COALESCE(${personNameSql('u')}, '') AS cashierName, min(debt.amount_cents, ${HELD}) AS cents
+    COALESCE(${personNameSql('u')}, '') AS cashierName, ${COVERED_CENTS} AS cents
   FROM credit_transactions debt CROSS JOIN transactions t ON t.id = debt.transaction_id
     LEFT JOIN customers c ON c.id = debt.customer_id LEFT JOIN users u ON u.id = ${rungUpBySql('t')}
   WHERE debt.store_id = ?1 AND debt.created_at >= ?2 AND debt.created_at < ?3 AND debt.type = 'debit'

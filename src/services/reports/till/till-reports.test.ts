@@ -139,6 +139,22 @@ test('a sale on account is listed as far as store credit that was there has paid
   ]);
 });
 
+test('an order that was cancelled since has taken no store credit from a later sale', async () => {
+  const account = { store_id: 's', customer_id: 'ama' };
+  const cancelled = { payment_status: 'cancelled', metadata: JSON.stringify({ cancelledAt: `${DAY}T13:00:00.000Z` }) };
+  await addLegacy('order', 'rice', 500, { customer_id: 'ama', ...cancelled });
+  await addLegacy('sale', 'rice', 500, { customer_id: 'ama', payment_status: 'pending' });
+  const rows = [
+    { id: 'credit', type: 'credit', amount_cents: -500 },
+    { id: 'ordered', type: 'debit', amount_cents: 500, transaction_id: 'order' },
+    { id: 'sold', type: 'debit', amount_cents: 500, transaction_id: 'sale' },
+    { id: 'cancelled', type: 'adjustment', amount_cents: -500, transaction_id: 'order' },
+  ] as const;
+  for (const [index, row] of rows.entries())
+    await insertRow('credit_transactions', { ...account, ...row, created_at: `${DAY}T1${index}:00:00.000Z` });
+  expect(await listSpentCredit('s', DAY, DAY, 'Africa/Lagos')).toMatchObject([{ id: 'sale', cents: 500 }]);
+});
+
 test('an order that store credit pays days later is listed on the day on which it goes onto the account', async () => {
   const account = { store_id: 's', customer_id: 'ama' };
   const before = { ...account, type: 'credit', created_at: '2026-01-01T08:00:00.000Z' } as const;

@@ -1,0 +1,17 @@
+// What store credit pays of a debt as it goes onto the account. Nobody owes that, and only the customer would miss it.
+import { CALLED_OFF, calledOffAtSql } from '../orders/called-off.ts';
+import { movesBalanceSql } from './ledger-rows.ts';
+
+const IS_SPENT = "entry.type = 'debit' AND entry.cause IS 'credit_spent'";
+
+/** It was owed then, for a sale that was called off later. */
+const WAS_UNDONE = `entry.amount_cents > 0 AND EXISTS (SELECT 1 FROM transactions undone WHERE undone.id = entry.transaction_id
+  AND ${CALLED_OFF.sql('undone.payment_status')} AND ${calledOffAtSql('undone')} > debt.created_at)`;
+
+/** What the customer had on the account when the sale was charged to it, without what the sale itself says that it spent. */
+const HELD = `0 - (SELECT COALESCE(sum(entry.amount_cents), 0) FROM credit_transactions entry
+  WHERE entry.customer_id = debt.customer_id AND ${movesBalanceSql('entry')}
+    AND iif(entry.transaction_id IS debt.transaction_id, ${IS_SPENT}, entry.created_at < debt.created_at AND NOT (${WAS_UNDONE})))`;
+
+/** Over a debt in `credit_transactions debt`. Below zero where more was owed already. */
+export const COVERED_CENTS = `min(debt.amount_cents, ${HELD})`;
