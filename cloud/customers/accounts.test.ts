@@ -620,6 +620,32 @@ test.each([
   expect(await readBy(manager, 'joined_accounts')).toHaveLength(told);
 });
 
+test.each(['Friend', 'Walk-in'])('who was entered as "%s" has no store credit left of a paid order', async (name) => {
+  const customer_id = 'friend';
+  await rep.push(
+    operation('customers', { id: customer_id, name, phone: '0244000555' }),
+    sale('order', 5, { ...AT_DOOR, customer_id }),
+    ledgerRow('payment', -16_000, { customer_id, transaction_id: 'order' }),
+    delivered('order'),
+  );
+  await edit(rep, 'customers', customer_id, { name: 'Friend Owusu' });
+  await pass(96);
+  await rep.push();
+  expect([await owed(customer_id), inDrawer('order')]).toEqual([0, 16_000]);
+  expect((await cloud.row('sales', 'order')).buyer_payment_status).toBe('paid');
+});
+
+test('nobody who has an account becomes a walk-in by their name', async () => {
+  const customer_id = 'debtor';
+  await rep.push(operation('customers', { id: customer_id, name: 'Kofi', phone: '0244777011' }));
+  await edit(rep, 'customers', customer_id, { name: 'Walk-in' });
+  await edit(rep, 'customers', customer_id, { name: 'Kofi Boateng' });
+  await rep.push(saleOnAccount('sold', 5, { customer_id }));
+  await rep.push(ledgerRow('debit', 16_000, { customer_id, transaction_id: 'sold' }));
+  await edit(rep, 'customers', customer_id, { name: 'Walk-in', town: 'Tafo' });
+  expect(await cloud.row('customers', customer_id)).toMatchObject({ name: 'Kofi Boateng', town: 'Tafo' });
+});
+
 test('nobody buries a debt with the walk-in, whose phone number is nobody’s', async () => {
   const [walkIn] = await cloud.rows('customers', { store_id: rep.storeId, is_default: true });
   const customer_id = 'debtor';

@@ -176,7 +176,12 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
   const { changes } = customerEdit(authored, customer);
   // A deletion and its end say themselves whether the customer is active, and the walk-in always is.
   if (customer.deleted_at || customer.is_default) delete changes.is_active;
+  // Nobody asks a walk-in for what they owe.
+  const hasAccount = !isWalkInCustomer(customer) && cloud.db.find('credit_transactions', { customer_id: customer.id });
+  if (hasAccount && isWalkInCustomer({ name: changes.name })) delete changes.name;
   const edited = { ...customer, ...changes };
+  // Whoever has a name from now on has an account, and what they had paid would be store credit there.
+  const paidOrders = isWalkInCustomer(customer) && !isWalkInCustomer(edited) ? paidOrdersOf(cloud, customer.id) : [];
   const mayMerge = !customer.is_default && !customer.deleted_at && ('phone' in changes || 'party_type' in changes);
   const twin = mayMerge && twinOf(authored, customer.id, edited);
   tellOfOtherPhone(authored, customer, edited);
@@ -186,6 +191,7 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
       ...changes,
       profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(authored)),
     });
+  chargePaidOrders(cloud, paidOrders);
 }
 
 /** A till folds its second walk-in customer, which the cloud may never have seen, into the one that stays. */
