@@ -51,3 +51,16 @@ export function readToken(
   const claims = asRecord(Buffer.from(body, 'base64url').toString());
   return hasExpired(claims, atMs) ? null : claims;
 }
+
+/** Holds for this one thing alone. Nobody can make the whole token of it again, nor one for anything else. */
+export function narrowToken(token: string, thing: string): string {
+  const end = token.lastIndexOf('.') + 1;
+  return token.slice(0, end) + digest(`${thing}:${token.slice(end)}`);
+}
+
+/** The claims of a token that was narrowed to this thing, also once it has expired. */
+export function readNarrowed(cloud: Cloud, purpose: Purpose, token: string, thing: string): JsonRecord | null {
+  const content = token.slice(0, token.lastIndexOf('.'));
+  const whole = `${content}.${signature(cloud, purpose, content)}`;
+  return sameSecret(token, narrowToken(whole, thing)) ? readToken(cloud, purpose, whole, 0) : null;
+}

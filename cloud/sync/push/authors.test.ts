@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
-import { signToken } from '../../core/signing.ts';
+import { narrowToken, signToken } from '../../core/signing.ts';
 import { allocation, ledgerRow, movement, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
@@ -74,6 +74,24 @@ describe("a manager's row that a cashier sends", () => {
       'PERMISSION_DENIED',
     ]);
   });
+});
+
+test('what an answer proves of a row brings that row back after the cloud was set back, and no other', async () => {
+  const manager = await signIn('kwabena');
+  const made = operation('products', { name: 'Kenkey' });
+  const [{ author_proof }] = await manager.push({ ...made, outbox_author_token: await tokenOf(manager) });
+  const cashier = await signIn('akosua');
+  for (const table of ['products', 'saved_answers'])
+    cloud.cloud.db.run(`DELETE FROM ${table} WHERE id IN (?, ?)`, made.payload.id, `operation:${made.id}`);
+  const other = operation('products', { name: 'Banku' });
+  const results = await cashier.push(
+    { ...other, outbox_author_token: author_proof },
+    { ...other, id: 'further', outbox_author_token: narrowToken(author_proof, 'further') },
+    { ...made, payload: { ...made.payload, name: 'Banku' }, outbox_author_token: author_proof },
+    { ...made, outbox_author_token: author_proof },
+  );
+  const denied = { code: 'PERMISSION_DENIED' };
+  expect(results).toMatchObject([denied, denied, denied, { success: true, author_proof }]);
 });
 
 test('what somebody did in an earlier job is taken from their own till, and nothing that they do afterwards', async () => {

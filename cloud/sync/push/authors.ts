@@ -4,7 +4,7 @@ import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Caller } from '../../core/call.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { digest, hasExpired, readToken, signToken } from '../../core/signing.ts';
+import { digest, hasExpired, narrowToken, readNarrowed, readToken, signToken } from '../../core/signing.ts';
 import { denialOf, deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
@@ -23,29 +23,43 @@ const claimsFor = (cloud: Cloud, { userId, store }: Actor, device: string | null
   issued_ms: cloud.now(),
 });
 
+const signed = (cloud: Cloud, claims: JsonRecord): string =>
+  signToken(cloud, 'author', claims, cloud.now() + TOKEN_LIFE_MS);
+
 /** Proves to this device's uploads who wrote a row. It opens nothing. */
-export function authorToken(cloud: Cloud, actor: Actor, { deviceId, sessionId: sid }: Caller): string | null {
-  const claims = deviceId && { ...claimsFor(cloud, actor, deviceKeyOf(deviceId)), sid };
-  return claims ? signToken(cloud, 'author', claims, cloud.now() + TOKEN_LIFE_MS) : null;
-}
+export const authorToken = (cloud: Cloud, actor: Actor, { deviceId, sessionId: sid }: Caller): string | null =>
+  deviceId && signed(cloud, { ...claimsFor(cloud, actor, deviceKeyOf(deviceId)), sid });
 
 /** By the sender of each request: a till sends the same few with every row. */
-const knownClaims = new WeakMap<Actor, Map<unknown, JsonRecord | null>>();
+const knownClaims = new WeakMap<Actor, Map<string, JsonRecord | null>>();
+const ownTokens = new WeakMap<Actor, string>();
 
-function claimsOf(cloud: Cloud, caller: Actor, token: unknown, madeMs: number): JsonRecord | null {
-  const known = knownClaims.get(caller) ?? new Map<unknown, JsonRecord | null>();
+const changeOf = (operation: Operation): string => `${operation.id}:${requestHash(operation)}`;
+
+/** What an earlier answer proves of this row alone. */
+function readProof(cloud: Cloud, token: string, operation: Operation): JsonRecord | null {
+  const claims = readNarrowed(cloud, 'author', token, changeOf(operation));
+  return claims && { row: digest(changeOf(operation)), ...claims };
+}
+
+function claimsOf(cloud: Cloud, caller: Actor, operation: Operation, madeMs: number): JsonRecord | null {
+  const { authorToken: token } = operation;
+  if (typeof token !== 'string') return null;
+  const known = knownClaims.get(caller) ?? new Map<string, JsonRecord | null>();
   knownClaims.set(caller, known);
   if (!known.has(token)) known.set(token, readToken(cloud, 'author', token, 0));
-  const claims = known.get(token) ?? null;
-  return claims && hasExpired(claims, madeMs) ? null : claims;
+  const claims = known.get(token) ?? readProof(cloud, token, operation);
+  // Proofs of earlier versions name their row as well.
+  const isOfAnother = claims?.row && claims.row !== digest(changeOf(operation));
+  return !claims || isOfAnother || hasExpired(claims, madeMs) ? null : claims;
 }
 
 /**
  * A token of an earlier version names no device and no end. What was written with one may still wait on a till, so it
  * counts as if it had been given when the cloud was updated.
  */
-function readAuthorToken(cloud: Cloud, caller: Actor, token: unknown, madeMs: number): JsonRecord | null {
-  const claims = claimsOf(cloud, caller, token, madeMs);
+function readAuthorToken(cloud: Cloud, caller: Actor, operation: Operation, madeMs: number): JsonRecord | null {
+  const claims = claimsOf(cloud, caller, operation, madeMs);
   if (!claims || 'device' in claims) return claims;
   const issued_ms = parseTimeMs(cloud.db.get('cloud_state', 'author_tokens_name_devices')?.value) ?? 0;
   return cloud.now() < issued_ms + TOKEN_LIFE_MS ? { ...claims, device: cloud.deviceKey, issued_ms } : null;
@@ -58,14 +72,12 @@ function readAuthorToken(cloud: Cloud, caller: Actor, token: unknown, madeMs: nu
  */
 export function isMadeInAbsence(cloud: Cloud, caller: Actor, authored: AuthoredOperation): boolean {
   if (authored.actor.userId === caller.userId) return false;
-  const claims = claimsOf(cloud, caller, authored.authorToken, 0);
+  const claims = claimsOf(cloud, caller, authored, 0);
   const session = cloud.db.get('sessions', firstText(claims?.sid));
   // What the cloud had taken before it was set back to a backup may be of a session that has come back with that.
   if (!session || (claims?.row && !session.revoked_at)) return false;
   return judgedMsOf(cloud, authored, caller.store.id) > (parseTimeMs(session.revoked_at) ?? -Infinity);
 }
-
-const digestOf = (operation: Operation): string => digest(`${operation.id}:${requestHash(operation)}`);
 
 /**
  * Proves whose this row is, and nothing of any other. Its device keeps that when it has forgotten the author's token: a
@@ -73,12 +85,11 @@ const digestOf = (operation: Operation): string => digest(`${operation.id}:${req
  */
 export function authorProof(cloud: Cloud, caller: Actor, operation: Operation): string | null {
   if (!cloud.deviceKey) return null;
-  const known = claimsOf(cloud, caller, operation.authorToken, 0);
-  // One that was given for another row says nothing of this.
-  const isOfThis = known && (!known.row || known.row === digestOf(operation));
-  const { exp, ...claims } = isOfThis ? known : claimsFor(cloud, caller, cloud.deviceKey);
-  const expiresMs = typeof exp === 'number' ? exp * 1000 : cloud.now() + TOKEN_LIFE_MS;
-  return signToken(cloud, 'author', { ...claims, row: digestOf(operation) }, expiresMs);
+  const claims = claimsOf(cloud, caller, operation, 0);
+  if (claims?.row) return String(operation.authorToken);
+  const own = ownTokens.get(caller) ?? signed(cloud, claimsFor(cloud, caller, cloud.deviceKey));
+  ownTokens.set(caller, own);
+  return narrowToken(claims ? String(operation.authorToken) : own, changeOf(operation));
 }
 
 interface Author {
@@ -90,8 +101,7 @@ interface Author {
 
 /** Whoever is shown to have written the row, by a token that held at the time. It may have ended since. */
 function authorOf(cloud: Cloud, caller: Actor, operation: Operation, madeMs: number): Author | null {
-  const claims = readAuthorToken(cloud, caller, operation.authorToken, madeMs);
-  if (claims?.row && claims.row !== digestOf(operation)) return null;
+  const claims = readAuthorToken(cloud, caller, operation, madeMs);
   const [userId, storeId] = [firstText(claims?.sub), firstText(claims?.store_id)];
   if (!userId || !storeId || claims?.device !== cloud.deviceKey) return null;
   // Whoever still signs in offline with the old passcode need not be its owner.
