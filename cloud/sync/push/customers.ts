@@ -105,6 +105,9 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
     profile_id: settleProfile(cloud, actor.store.merchant_id, saved, missingIn(terms, typedTerms)),
   };
   const joined = save(cloud, 'customers', change, { isBackdated: isOlder });
+  // They were brought in once.
+  if (isOlder)
+    save(cloud, 'customers', { ...pick(saved, ['created_at', 'created_by']), id: loserId }, { isBackdated: true });
   if (isNews && loser) {
     tellOfJoinedAccounts(authored, loser, winner);
     tellOfTakenCustomer(authored, [loser, winner], joined);
