@@ -14,7 +14,7 @@
 import { SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord } from '#lib/values.ts';
-import { isEdit, replacedFields, withoutFields } from './edit-payload.ts';
+import { isEdit, isOutletChange, replacedFields, withoutFields } from './edit-payload.ts';
 import { newOutboxRowId } from './enqueue.ts';
 import { SQL_KEPT_HERE } from './kept-here.ts';
 import { FRESH_START, markSuperseded, patchOutboxRows } from './marks.ts';
@@ -73,17 +73,20 @@ export const requeueIfAheadOfTheirTurn = (savedIds: string[], db: LocalDb): Prom
 /** Call when a row is sent again from Review. Queues the newer changes again that it would overwrite. */
 export const requeueWhatOvertook = (olderId: string, db: LocalDb): Promise<void> => requeue('older', [olderId], db);
 
+const saysWhatChanged = ({ entity_type, payload }: OutboxRow): boolean =>
+  isEdit(payload) || isOutletChange(entity_type, payload);
+
 const EARLIER_STEPS = `entity_type = ? AND entity_id = ? AND ${SQL_WAITING}
   AND ${SQL_QUEUE_ORDER} < (SELECT ${SQL_QUEUE_ORDER} FROM sync_queue WHERE id = ?)`;
 
 /** Call after a push with the rows that the cloud saved. Earlier edits that still wait keep what the saved did not name. */
 export async function trimOvertakenEdits(saved: readonly OutboxRow[], db: LocalDb): Promise<void> {
-  for (const { id, entity_type, entity_id, payload } of saved) {
-    if (!isEdit(payload)) continue;
+  for (const step of saved.filter(saysWhatChanged)) {
+    const { id, entity_type, entity_id, payload } = step;
     const fields = replacedFields(asRecord(payload));
     if (fields.length === 0) continue;
     for (const row of await selectOutboxRows(EARLIER_STEPS, [entity_type, entity_id, id], db)) {
-      if (!isEdit(row.payload) || isInDoubt(row)) continue;
+      if (!saysWhatChanged(row) || isInDoubt(row)) continue;
       const left = withoutFields(asRecord(row.payload), fields);
       if (left) await patchOutboxRows(row.id, { payload: JSON.stringify(left) }, db);
       else await markSuperseded(row.id, 'Superseded by a later change of this record', db);

@@ -213,6 +213,17 @@ test('a payment that overtakes its refused sale is sent again behind it, under a
   expect(await listOpenQueueItems()).toEqual([]);
 });
 
+test.each([
+  ['store_products', 's:p1', { is_active: false }, { is_active: true }],
+  ['store_product_sell_options', 's:p1:u', { sell_price_cents: 500 }, { sell_price_cents: 600 }],
+])('what waits in Review of %s is given up once a later change has gone up', async (table, id, first, second) => {
+  await queueChange(table, id, { ...first, local_before: second });
+  await queueChange(table, id, { ...second, local_before: first });
+  answerEach(({ id }) => (id === sent[0]![0]!.id ? { success: false, needs_review: true } : {}));
+  await pushOutbox();
+  expect([sent.flat().length, await listOpenQueueItems()]).toEqual([2, []]);
+});
+
 test('a payment whose first answer shows that it was saved before its sale is sent once more', async () => {
   await queueChange('transactions', 't1', { status: 'unpaid' });
   await queueChange('transactions', 't1', { status: 'paid' }, { operation: 'update' });

@@ -4,7 +4,7 @@ import { formatRecentTime, formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { asRecord, dotted, firstNumber, firstText, isEqual, isRecord, type JsonRecord } from '#lib/values.ts';
-import { DETAILS_BEFORE, isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
+import { DETAILS_BEFORE, isOutletChange, LOCAL_BEFORE, OUTLET_TABLES } from '#services/outbox/edit-payload.ts';
 import { SALE_ENTITY_TYPES } from '#services/outbox/entity.ts';
 import { isForbidden } from '#services/outbox/rules.ts';
 import { canTakeBack, isSettledWith } from '#services/sales/fulfillment/orders/order-rows.ts';
@@ -145,8 +145,6 @@ export function comparePayments(here: Side, saved: Side, currency: string): Diff
   return [{ word: 'payment', local, saved: online, sentence: `On this phone: ${local}. Saved online: ${online}.` }];
 }
 
-const OUTLET_TABLES = ['store_products', 'store_product_sell_options'] as const;
-
 /** Of these a device holds no version of its own that its author was not allowed to make. */
 const FOLLOW_ONLINE: readonly string[] = [
   ...OUTLET_TABLES,
@@ -182,7 +180,7 @@ export function isUndoneHere(item: GivenUp): boolean {
   // Somebody may have sold to a new customer.
   if (isForbidden(lastError) && FOLLOW_ONLINE.includes(entityType))
     return !isMoneyIn(item) && !(entityType === 'customers' && operation === 'create');
-  return OUTLET_TABLES.some((name) => name === entityType) && change?.[LOCAL_BEFORE] !== undefined && !isEdit(change);
+  return isOutletChange(entityType, change);
 }
 
 function valueText(kind: string | undefined, value: unknown, currency: string): string | null {
