@@ -20,13 +20,13 @@ import { importOutlet } from './outlet.ts';
 import { replaceSales, replaceTransactions } from './sales.ts';
 import { replaceStock } from './stock.ts';
 
-/** What the feed had parked for the outlet is older than the snapshot. */
-async function clearDeadLetters({ db, storeId }: ImportRun): Promise<void> {
+/** What the feed had parked for the outlet is older than the snapshot, also of its catalog's products from other outlets. */
+async function clearDeadLetters({ db, storeId }: ImportRun, catalogId: string): Promise<void> {
   await db.run(
     `DELETE FROM sync_dead_letters WHERE table_name IN ${SQL_LIST}
-       AND COALESCE(CASE WHEN json_valid(payload)
+       AND COALESCE(CASE WHEN json_valid(payload) AND (payload ->> '$.data.catalog_id' = ?3) IS NOT TRUE
          THEN COALESCE(payload ->> '$.data.store_id', payload ->> '$.data.tenant_id') END, ?2) = ?2`,
-    [listOf(SNAPSHOT_TABLES), storeId],
+    [listOf(SNAPSHOT_TABLES), storeId, catalogId],
   );
 }
 
@@ -69,7 +69,7 @@ export async function importStoreSnapshot(
   const storeId = data.store.id;
   const quiet: ImportRun = { ...(await openApplyContext(db, storeId)), storeId };
   const run = { ...quiet, onSaved: countingSteps(data, onStep) };
-  await clearDeadLetters(run);
+  await clearDeadLetters(run, textOf(data.store.catalog_id));
   await importOutlet(quiet, data.store, data.settings);
   // A business without its owner can't be stored, and is no reason to refuse the outlet: it is fetched afterwards.
   if (data.merchant?.owner_user_id) await importRows(quiet, 'merchants', 'the business', [data.merchant]);

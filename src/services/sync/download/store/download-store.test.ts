@@ -219,14 +219,19 @@ describe('a download', () => {
     });
   });
 
-  test('drops what the feed had parked for this outlet, and not for another', async () => {
-    await download();
-    for (const tenant_id of [STORE, 'tafo']) {
-      const payload = JSON.stringify({ data: { tenant_id } });
-      await insertRow('sync_dead_letters', { id: tenant_id, table_name: 'customers', payload });
-    }
-    await download();
-    expect(await column('SELECT id FROM sync_dead_letters')).toEqual(['tafo']);
+  test('drops what the feed had parked for this outlet or its catalog, and not for another', async () => {
+    const store = { ...snapshot().store, catalog_id: 'shared' };
+    await download({ store });
+    const letters = {
+      own: { tenant_id: STORE },
+      others: { tenant_id: 'tafo' },
+      'of the catalog': { store_id: 'tafo', catalog_id: 'shared' },
+      'of another catalog': { store_id: 'tafo', catalog_id: 'tafo' },
+    };
+    for (const [id, data] of Object.entries(letters))
+      await insertRow('sync_dead_letters', { id, table_name: 'products', payload: JSON.stringify({ data }) });
+    await download({ store });
+    expect(await column('SELECT id FROM sync_dead_letters ORDER BY id')).toEqual(['of another catalog', 'others']);
   });
 
   test('keeps everything that was done offline', async () => {
