@@ -250,8 +250,8 @@ export const unapproved_prices = table({
 /** Rows that were sent before such a sync, and have to come again. */
 export const held_up_rows = table({ id: key, made_after_ms: integer });
 
-/** Records that a device removed before the cloud had heard of them, as `entity type:id`. */
-export const unseen_removals = table({ id: key, device_key: text.default('') });
+/** Records that were removed before the cloud had heard of them, as `entity type:id`. */
+export const unseen_removals = table({ id: key });
 
 /** The editable fields of a row after each edit: what a late edit is compared with. */
 export const edit_history = table({

@@ -3,6 +3,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
+import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, drawer, edit, manager, messages, pass, rep, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
@@ -325,9 +326,10 @@ test('a visit that came to nothing stays in its month, and one that was begun by
     sale('sold', 1, { visit_id: 'fruitful' }),
     ended('fruitless', 3, { unproductive_reason: 'price_objection' }),
     ended('without a reason', 2),
+    ended('ended with the day on another phone', 1, { unproductive_reason: 'other', notes: ENDED_WITH_DAY.self }),
     visit('blank', { started_at: ago(0.1) }),
   );
-  await rep.push(discard('blank'));
+  await rep.push(discard('blank'), discard('ended with the day on another phone'));
   expect([await messages(), await productiveOn(0)]).toEqual([[], 33.3]);
   await pass(LAST_MONTH);
   await rep.push(discard('fruitless'));

@@ -1,7 +1,7 @@
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
-import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
+import { ENDED_WITH_DAY, STALE_VISIT_POLICY_NOTE } from '#lib/trade/field/reasons.ts';
 import { ENDED_BY_SQL, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { ALL_RIGHTS, type Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
@@ -90,14 +90,14 @@ export function saveVisit(
   return visit;
 }
 
-/**
- * An ended visit keeps its end, and a second end may only add what the first lacked. But where the visit went with its
- * day, the rep may have ended it before that, and the news of it came late.
- */
+/** Nobody ended it, nor said why it came to nothing. Its rep may have ended or discarded it on another phone before. */
+export const wentWithDay = ({ notes }: Row<'agent_visits'>): boolean =>
+  [...Object.values(ENDED_WITH_DAY), STALE_VISIT_POLICY_NOTE].includes(notes ?? '');
+
+/** An ended visit keeps its end, and a second end may only add what the first lacked, unless it went with its day. */
 export function lackedBy(visit: Row<'agent_visits'>, end: JsonRecord): JsonRecord {
-  const wentWithDay = Object.values(ENDED_WITH_DAY).includes(visit.notes ?? '');
   const endedAt = firstText(end.ended_at);
-  if (wentWithDay && endedAt && visit.ended_at && endedAt < visit.ended_at) return pick(end, END_FIELDS);
+  if (wentWithDay(visit) && endedAt && visit.ended_at && endedAt < visit.ended_at) return pick(end, END_FIELDS);
   return missingIn(visit, end);
 }
 

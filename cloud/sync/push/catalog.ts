@@ -7,12 +7,12 @@ import {
   ensureUnit,
   type Product,
   removeUnitRow,
-  retireProduct,
   saveUnitRow,
 } from '../../catalog/products.ts';
 import { placeOnShelf } from '../../catalog/shelf-labels.ts';
 import { withdrawProduct } from '../../catalog/withdrawn-goods.ts';
 import type { Cloud } from '../../core/cloud.ts';
+import { noteChanged } from '../../core/field-changes.ts';
 import { pick, requireText } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { mergeId, remove, save, survivorId } from '../../core/rows.ts';
@@ -20,7 +20,7 @@ import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
 import { worksAt } from '../../members/access.ts';
-import { noteUnseenRemoval, wasRemovedElsewhere, wasRemovedUnseen } from './late-edits.ts';
+import { noteUnseenRemoval, tellOfUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { editOf, isRepeatedCreate } from './merging.ts';
 import {
   type AuthoredOperation,
@@ -70,9 +70,9 @@ export const products: EntityHandler = {
     const id = rowIdOf(authored);
     const product = ownProduct(authored, id);
     if (wasRemovedUnseen(authored, id)) {
-      // After the cloud was set back, the create may be another till's, which must hear that the product is gone.
-      if (!product && authored.kind === 'create' && wasRemovedElsewhere(authored, id))
-        retireProduct(cloud, createProduct(cloud, actor.store, id, payload));
+      const { id: store_id, merchant_id, catalog_id } = actor.store;
+      const gone = { id, store_id, tenant_id: store_id, merchant_id, catalog_id, name: firstText(payload.name) ?? '' };
+      if (!product && authored.kind === 'create') tellOfUnseenRemoval(cloud, 'products', gone);
       return;
     }
 
@@ -167,7 +167,10 @@ export const store_products: EntityHandler = {
       return;
     }
     const { product, isActive, store_id, product_id } = listingOf(authored);
+    const isFirst = !cloud.db.find('store_products', { store_id, product_id });
     const listing = setListing(cloud, store_id, product_id, isActive);
+    // What somebody has set before the product came is a change too, which an older one must not undo.
+    if (isFirst) noteChanged(cloud, 'store_products', listing, ['is_active']);
     save(cloud, 'store_products', { ...pick(payload, ['marketplace_enabled']), store_id, product_id });
     const price = firstNumber(payload.price_cents);
     if (product && payload.price_cents !== undefined && price !== listing.price_cents)

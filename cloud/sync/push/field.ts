@@ -12,9 +12,10 @@ import {
   lackedBy,
   saveVisit,
   visitText,
+  wentWithDay,
 } from '../../field/visits.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
-import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
+import { noteUnseenRemoval, tellOfUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -72,7 +73,7 @@ export const agent_visits: EntityHandler = {
       // The device may not have heard of all work: a MoMo payment is booked here, and so is another device's sale. And a
       // visit that was ended with a reason was not begun by mistake: reps are paid by how many came to something.
       if (!known) noteUnseenRemoval(authored, id);
-      else if (known.unproductive_reason || cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
+      else if ((known.unproductive_reason && !wentWithDay(known)) || cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
         const end = known.status === 'active' && { status: 'ended', ended_at: cloud.nowIso() };
         save(cloud, 'agent_visits', { ...end, id }, answerTo(authored));
       } else {
@@ -94,8 +95,12 @@ export const agent_visits: EntityHandler = {
         saveVisit(cloud, authored.actor.store, known, { ...pick(lackedBy(known, payload), END_FIELDS), id });
       return undefined;
     }
-    if (wasRemovedUnseen(authored, id)) return undefined;
     const customer_id = survivorId(cloud, firstText(payload.customer_id));
+    if (wasRemovedUnseen(authored, id)) {
+      if (authored.kind === 'create')
+        tellOfUnseenRemoval(cloud, 'agent_visits', { ...payload, ...owner, id, customer_id });
+      return undefined;
+    }
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
     const visit = saveVisit(cloud, authored.actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
     if (visit.started_at !== known?.started_at) {

@@ -2,10 +2,11 @@
 // arrives after all, it must not undo that.
 import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { save } from '../../core/rows.ts';
-import { isTableName, tableOf } from '../../core/tables.ts';
+import { isTableName, type Patch, tableOf } from '../../core/tables.ts';
 import { type AuthoredOperation, isChosen, isEdit, isRemoval, rowIdOf, sentVersionOf } from './operation.ts';
 
 /** An outlet's prices and listings name no version, and of the others older tills send the whole row with each edit. */
@@ -67,14 +68,22 @@ const removalId = ({ entityType }: AuthoredOperation, rowId: string): string => 
 
 /** With a record, its device also gives up the uploads of it that went unanswered. One may still be under way. */
 export const noteUnseenRemoval = (authored: AuthoredOperation, rowId: string) =>
-  save(authored.cloud, 'unseen_removals', {
-    id: removalId(authored, rowId),
-    device_key: authored.cloud.deviceKey ?? undefined,
-  });
+  save(authored.cloud, 'unseen_removals', { id: removalId(authored, rowId) });
 
 export const wasRemovedUnseen = (authored: AuthoredOperation, rowId: string): boolean =>
   !!authored.cloud.db.get('unseen_removals', removalId(authored, rowId));
 
-/** Ask of a record that was removed unseen: its own device knows that it is gone. */
-export const wasRemovedElsewhere = (authored: AuthoredOperation, rowId: string): boolean =>
-  authored.cloud.db.get('unseen_removals', removalId(authored, rowId))?.device_key !== authored.cloud.deviceKey;
+/**
+ * Call with a record that is gone before it came. Whoever sends it may not know: another till after the cloud was set
+ * back, or one that has lost its last writes. So the feed tells of the removal, though nothing is kept.
+ */
+export function tellOfUnseenRemoval<T extends 'products' | 'agent_visits'>(
+  cloud: Cloud,
+  table: T,
+  row: Patch<T> & { id: string },
+): void {
+  save(cloud, table, { ...row, deleted_at: cloud.nowIso() });
+  cloud.logChanges();
+  // e.g. table = 'products'
+  cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
+}

@@ -78,6 +78,36 @@ describe('every operation counts once', () => {
     },
   );
 
+  test.each([
+    ['product', () => operation('products', { name: 'Kenkey', sku: 'NP-101' })],
+    ['visit', () => operation('agent_visits', { customer_id: demoCustomerId('efua'), started_at: toIso(Date.now()) })],
+  ])(
+    'a %s that was removed before it came stays removed, and a till that still has it hears of it',
+    async (_, make) => {
+      const till = await cloud.signIn('kwabena');
+      const made = make();
+      const { id } = made.payload;
+      await till.push(operation(made.entity_type, { id, deleted: true }, 'delete'));
+      const { cursor } = await till.pull((await till.snapshot()).oplog_watermark);
+      expect(await till.push(made)).toMatchObject([{ success: true }]);
+      expect((await till.pull(cursor)).changes).toMatchObject([{ entity_id: id, operation: 'delete' }]);
+    },
+  );
+
+  test('a product that was shown again before it came is not hidden by what waited in Review', async () => {
+    const till = await cloud.signIn('kwabena');
+    const product_id = 'kenkey';
+    const listed = (is_active: boolean, minutesAgo: number, more = {}) => ({
+      ...operation('store_products', { product_id, is_active, ...more }, 'update'),
+      entity_id: `${adum.id}:${product_id}`,
+      queued_at: toIso(Date.now() - minutesAgo * MINUTE_MS),
+    });
+    await till.push(listed(true, 1));
+    await cloud.advanceClock(20 * MINUTE_MS);
+    await till.push(listed(false, 22, { conflict_resolution: 'client_wins' }));
+    expect(await cloud.rows('store_products', { product_id, store_id: adum.id })).toMatchObject([{ is_active: true }]);
+  });
+
   test('a product that was hidden while its create waited stays hidden', async () => {
     const till = await cloud.signIn('kwabena');
     const made = operation('products', { name: 'Kenkey' });

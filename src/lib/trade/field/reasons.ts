@@ -15,3 +15,6 @@ export const ENDED_WITH_DAY = {
   manager_force: 'Force-checked out by store manager.',
   inferred: 'Ended by inferred midnight end day.',
 };
+
+/** What is noted at a visit that was left open past the midnight of its outlet. */
+export const STALE_VISIT_POLICY_NOTE = 'Ended by leftover visit policy.';

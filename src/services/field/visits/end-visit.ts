@@ -4,7 +4,7 @@ import { afterCommit, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
-import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
+import { ENDED_WITH_DAY, STALE_VISIT_POLICY_NOTE } from '#lib/trade/field/reasons.ts';
 import { isOnline } from '#platform/network.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -21,14 +21,7 @@ import { findForcedEndOfDay } from '../duty/duty-sessions.ts';
 import { FieldError } from '../field-error.ts';
 import { chooseFix, type FixChoice } from '../location/capture.ts';
 import type { UnproductiveReason } from './productivity.ts';
-import {
-  type AgentVisit,
-  assertCanEndVisit,
-  FORCE_END_VISIT_NOTE,
-  STALE_VISIT_POLICY_NOTE,
-  toAgentVisit,
-  type VisitRow,
-} from './visit.ts';
+import { type AgentVisit, assertCanEndVisit, FORCE_END_VISIT_NOTE, toAgentVisit, type VisitRow } from './visit.ts';
 import { visitHasWork } from './visit-lists.ts';
 
 interface VisitAction {

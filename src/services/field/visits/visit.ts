@@ -1,6 +1,6 @@
 import type { Row } from '#db/schema/index.ts';
 import { nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
-import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
+import { ENDED_WITH_DAY, STALE_VISIT_POLICY_NOTE } from '#lib/trade/field/reasons.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { FieldError } from '../field-error.ts';
 
@@ -16,7 +16,6 @@ export interface AgentVisit extends Omit<Row<'agent_visits'>, 'synced' | 'delete
 export type VisitRow = Row<'agent_visits'> & Partial<AgentVisit>;
 
 export const FORCE_END_VISIT_NOTE = 'Force-ended by store manager.';
-export const STALE_VISIT_POLICY_NOTE = 'Ended by leftover visit policy.';
 
 /** By a manager, or because nobody ended it in time. */
 export const wasEndedForRep = ({ notes }: Pick<AgentVisit, 'notes'>): boolean =>
