@@ -14,15 +14,24 @@ export const neverArrivedSql = (cloud: Cloud) => `${IS_SENT} AND ${ARRIVED_BY} <
 const placeSql = (location: string) => `coalesce((SELECT store_id FROM inventory_locations
   WHERE id = ${location} AND location_type IN ('floor', 'isolation')), ${location})`;
 
-const LEGS = `SELECT m.id, m.product_id, -m.quantity_change AS quantity, m.adjusted_by AS sender,
-    ${placeSql('m.location_id')} AS source, m.created_at AS left_at, came.store_id, came.created_at AS came_at,
+const RECENT = "t.updated_at > strftime('%Y-%m-%dT%H:%M:%fZ', @now, '-28 days')";
+
+/** All that one transfer has sent of a product. */
+const LEGS = `SELECT m.reference_id AS transfer, m.product_id, -sum(m.quantity_change) AS quantity, m.adjusted_by AS sender,
+    ${placeSql('m.location_id')} AS source, min(m.created_at) AS left_at, came.store_id, came.created_at AS came_at,
     came.location_id AS destination, ${placeSql('came.location_id')} AS place
   FROM transfers t JOIN inventory_adjustments m ON m.reference_id = t.id AND m.quantity_change < 0 AND ${IS_SENT}
-  LEFT JOIN inventory_adjustments came
-    ON came.reference_id = t.id AND came.product_id = m.product_id AND came.quantity_change > 0
-  WHERE t.updated_at > strftime('%Y-%m-%dT%H:%M:%fZ', @now, '-28 days')`;
+  LEFT JOIN (SELECT reference_id, product_id, store_id, location_id, min(created_at) AS created_at
+    FROM inventory_adjustments WHERE reference_id IN (SELECT t.id FROM transfers t WHERE ${RECENT}) AND quantity_change > 0
+    GROUP BY reference_id, product_id) came ON came.reference_id = t.id AND came.product_id = m.product_id
+  WHERE ${RECENT} GROUP BY t.id, m.product_id`;
 
 const FLOOR = "(SELECT id FROM inventory_locations WHERE store_id = met.store_id AND location_type = 'floor')";
+
+/** With what the same person has brought there since. */
+const broughtSql = (leg: string, until: string) => `max(${leg}.quantity, (SELECT total(other.quantity) FROM legs other
+  WHERE other.product_id = ${leg}.product_id AND other.destination = ${leg}.destination AND other.sender IS ${leg}.sender
+    AND other.came_at BETWEEN ${leg}.came_at AND ${until}))`;
 
 /**
  * They stayed for three days, or somebody else has counted or sold as many there. Whoever drives a van reads what is put into
@@ -30,28 +39,29 @@ const FLOOR = "(SELECT id FROM inventory_locations WHERE store_id = met.store_id
  */
 const wereMetSql = (leg: string, until: string) => `(julianday(${until}) - julianday(${leg}.came_at) >= 3
   OR EXISTS (SELECT 1 FROM inventory_locations WHERE id = ${leg}.destination AND location_type = 'agent_bag')
-  OR ${leg}.quantity <= (SELECT total(iif(met.reference_type = 'count', ${leg}.quantity, -met.quantity_change))
+  OR ${broughtSql(leg, until)} <= (SELECT total(iif(met.reference_type = 'count', 1e9, -met.quantity_change))
     FROM inventory_adjustments met WHERE met.product_id = ${leg}.product_id AND met.store_id = ${leg}.store_id
       AND coalesce(met.location_id, ${FLOOR}) = ${leg}.destination
       AND met.created_at BETWEEN ${leg}.came_at AND ${until}
       AND (met.reference_type = 'sale' OR met.reference_type = 'count' AND met.adjusted_by IS NOT ${leg}.sender)))`;
 
-/** From the last transfers back to those that had brought the same goods. */
+/** From the last transfers back to those that had brought the same goods. The next may leave before the last has come. */
 const ON_THE_MOVE = `WITH RECURSIVE legs AS MATERIALIZED (${LEGS}),
   way AS (
-    SELECT id AS last, id, product_id, source, left_at FROM legs
+    SELECT transfer AS last, transfer, product_id, source, left_at FROM legs
     WHERE iif(came_at IS NULL, julianday(@now) - julianday(left_at) < 3, NOT ${wereMetSql('legs', '@now')})
       AND NOT EXISTS (SELECT 1 FROM legs next WHERE next.product_id = legs.product_id AND next.source = legs.place
-        AND next.left_at >= legs.came_at AND next.quantity >= legs.quantity)
+        AND next.left_at > legs.left_at AND next.quantity >= legs.quantity)
     UNION
-    SELECT way.last, legs.id, way.product_id, legs.source, legs.left_at FROM way JOIN legs
-      ON legs.product_id = way.product_id AND legs.place = way.source AND legs.came_at <= way.left_at
+    SELECT way.last, legs.transfer, way.product_id, legs.source, legs.left_at FROM way JOIN legs
+      ON legs.product_id = way.product_id AND legs.place = way.source AND legs.left_at < way.left_at
     WHERE NOT ${wereMetSql('legs', 'way.left_at')}
   )
-  SELECT DISTINCT last FROM way WHERE julianday(@now) - julianday(left_at) > 14`;
+  SELECT m.id FROM (SELECT DISTINCT last, product_id FROM way WHERE julianday(@now) - julianday(left_at) > 14) way
+    JOIN inventory_adjustments m ON m.reference_id = way.last AND m.product_id = way.product_id AND m.quantity_change < 0`;
 
 /**
- * The last movement of goods that have been sent from place to place for two weeks: somebody could receive them on record and
+ * The last movements of goods that have been sent from place to place for two weeks: somebody could receive them on record and
  * send them on for ever.
  */
 export const movedOnAndOn = (cloud: Cloud): string[] => cloud.db.column(ON_THE_MOVE, { now: cloud.nowIso() });

@@ -176,8 +176,9 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
 
 const SHIPPED = wordGroup('consignment', 'transfer');
 
-/** A sale of this id would count what a delivery or a transfer has moved as its own goods. */
+/** A sale of this id would count what a delivery or a transfer moves as its own goods. */
 export const hasShippedGoods = (cloud: Cloud, id: string): boolean =>
+  (['transfers', 'consignments'] as const).some((table) => cloud.db.get(table, id)) ||
   cloud.db.where('inventory_adjustments', { reference_id: id }).some((row) => SHIPPED.includes(row.reference_type));
 
 const isByHand = ({ reference_type: type }: Pick<MovementCause, 'reference_type'>): boolean =>

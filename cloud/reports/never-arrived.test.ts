@@ -1,0 +1,80 @@
+// Goods that were sent off and that nobody has met since are lost, though each place holds what its record says.
+
+import { expect, test } from 'vitest';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { cashier, cloud, manager, pass, signInKeeper, stock } from '#tests/adum.ts';
+import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { floorId } from '../stock/locations.ts';
+import { ofSale, RICE, sale } from '../testing/operations.ts';
+
+const { warehouseId: warehouse } = DEMO_BUSINESS;
+
+/** Of rice, as the report of losses names it. */
+async function lost(): Promise<number> {
+  const owner = await cloud.signIn('abena');
+  const { rows } = await owner.succeed(
+    'GET',
+    `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?from=2020-01-01&to=2099-01-01`,
+  );
+  const { name } = await cloud.row('products', RICE);
+  return sumBy(rows, ({ product, quantity }: JsonRecord) => (product === name ? Number(quantity) : 0));
+}
+
+interface Way {
+  /** The next transfer leaves before the last one is received. */
+  leavesFirst?: boolean;
+  /** Each in so many lines, while the shop sells ten. */
+  lines?: number;
+  /** The warehouse sends to the shop each time, and nothing goes back. */
+  isDelivery?: boolean;
+}
+
+test.each<[string, Way, number]>([
+  ['back and forth', {}, 30],
+  ['on before they have come', { leavesFirst: true }, 30],
+  ['back and forth in many lines, of which the shop sells one', { lines: 3 }, 30],
+  ['to the shop, each time before the last have come', { isDelivery: true, leavesFirst: true }, 0],
+])('goods that are sent %s for three weeks', async (_, { leavesFirst, lines = 1, isDelivery }, expected) => {
+  let keeper = await signInKeeper();
+  const shop = floorId(manager.storeId);
+  const places = isDelivery ? [warehouse, shop] : [shop, warehouse];
+  const held = [await stock(), await stock(warehouse)];
+  const items = Array.from({ length: lines }, () => ({ product_id: RICE, quantity: 30 / lines }));
+  const send = async (): Promise<string> => {
+    const [source_location_id, destination_location_id] = places;
+    const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+    await keeper.succeed('POST', `/transfers/${id}/ship`);
+    if (!isDelivery) places.reverse();
+    return id;
+  };
+  let [onItsWay, sold] = [await send(), 0];
+  for (let turn = 0; turn < 8; turn++) {
+    await pass(70);
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+    const next = leavesFirst ? await send() : null;
+    await keeper.succeed('POST', `/transfers/${onItsWay}/receive`);
+    if (lines > 1 && places[0] === shop) {
+      await pass(0.02);
+      await cashier.push(sale(`sold-${turn}`, 10), ofSale(`sold-${turn}`, -10));
+      sold += 10;
+      await pass(0.02);
+    }
+    onItsWay = next ?? (await send());
+  }
+  if (!isDelivery) expect([await stock(), await stock(warehouse)]).toEqual([Number(held[0]) - 30 - sold, held[1]]);
+  expect(await lost()).toBe(expected);
+});
+
+test('whoever sends goods off sells nothing elsewhere under the id of their transfer', async () => {
+  const keeper = await signInKeeper();
+  const items = [{ product_id: RICE, quantity: 50 }];
+  const { id } = await keeper.succeed('POST', '/transfers', { destination_location_id: warehouse, items });
+  const own = { storeName: 'Esi Spices', countryCode: 'GH' };
+  const store_id: string = (await keeper.succeed('POST', '/stores/add-for-current-user', own)).store.id;
+  const { payload, ...sent } = sale(id, 1, { store_id });
+  const line = { product_name: 'Pepper', quantity: 1, unit_price_cents: 3200, subtotal_cents: 3200 };
+  expect(await keeper.push({ ...sent, payload: { ...payload, items: [line] } })).toMatchObject([{ success: false }]);
+  await keeper.succeed('POST', `/transfers/${id}/ship`);
+  await pass(5 * 24);
+  expect(await lost()).toBe(50);
+});
