@@ -11,7 +11,6 @@ import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
-import { MOST_ROUNDED_CENTS } from './lines.ts';
 import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId, returnsOf } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -96,8 +95,8 @@ export function refundsWithin(refunds: Refunds, most: number): Refunds {
   return Object.fromEntries(paid);
 }
 
-/** `lines`: how many it has. Each is rounded by itself. */
-export function refundUpTo(refund: JsonRecord, most: number, lines: number): JsonRecord {
+/** `roundedCents`: by so much it may be above that. */
+export function refundUpTo(refund: JsonRecord, most: number, roundedCents = 0): JsonRecord {
   const [metadata, ways] = [asRecord(refund.metadata), refundsOf(refund)];
   const decided = asRecord(metadata.decidedRefund);
   const asked = Math.max(
@@ -105,7 +104,7 @@ export function refundUpTo(refund: JsonRecord, most: number, lines: number): Jso
     inAllCents(ways),
     nonNegativeCents(decided.cents),
   );
-  if (asked <= most + Math.min(lines, MOST_ROUNDED_CENTS)) return refund;
+  if (asked <= most + roundedCents) return refund;
 
   const refundedBy = refundsWithin(ways, most);
   const total = inAllCents(refundedBy);
@@ -123,4 +122,4 @@ export function refundUpTo(refund: JsonRecord, most: number, lines: number): Jso
 
 /** A new return, with at most what may have gone back for its goods. */
 export const withFittingRefund = (cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): JsonRecord =>
-  refundUpTo(refund, mostOf(cloud, refund, lines), lines.length);
+  refundUpTo(refund, mostOf(cloud, refund, lines));

@@ -9,9 +9,6 @@ import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { linesOf, orderedLinesOf } from './returns.ts';
 
-/** More than rounding takes off all the lines of a sale: cut into thousands of them, its goods would cost nothing. */
-export const MOST_ROUNDED_CENTS = 10;
-
 const QUANTITIES = ['quantity', 'selected_quantity', 'base_quantity', 'conversion_factor'];
 const AMOUNTS = ['unit_price_cents', 'subtotal_cents', 'tax_cents'];
 

@@ -24,8 +24,7 @@ import { noteEarlierPrices } from '../messages/earlier-figures.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
-import { MOST_ROUNDED_CENTS } from './lines.ts';
-import { isReturn, linesOf, TOLERANCE } from './returns.ts';
+import { isReturn, linesOf, MOST_ROUNDED_CENTS, TOLERANCE } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
 type Line = Row<'transaction_items'>;

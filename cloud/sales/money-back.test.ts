@@ -562,6 +562,17 @@ test.each([
 });
 
 test.each([
+  ['as much as it cost', 9600, 3200, 3200],
+  ['no pesewa more', 9600, 3201, 3200],
+  ['a third that was rounded up', 100, 34, 34],
+  ['no more than that', 100, 35, 34],
+])('one of three bags brings back %s', async (_, total_cents, asked, cents) => {
+  await cashier.push(sale('sold', 3, { total_cents }));
+  expect(await areTaken(manager, returnOf('sold', 1, { total_cents: -asked }))).toEqual([true]);
+  expect(inDrawer('sold')).toBe(total_cents - cents);
+});
+
+test.each([
   ['what is still owed', [], false],
   ['nothing any more, as all goods came back meanwhile: somebody must give it back', [returnOf('order', 5)], true],
 ])('a wallet that the customer approves late has paid %s', async (_, meanwhile, flagged) => {

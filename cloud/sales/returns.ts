@@ -16,6 +16,9 @@ export const TOLERANCE = 1e-4;
 /** Each line of a sale is rounded by itself. */
 export const ROUNDING_CENTS = 5;
 
+/** More than rounding takes off all the lines of a sale: cut into thousands of them, its goods would cost nothing. */
+export const MOST_ROUNDED_CENTS = 10;
+
 /** Of goods that were never paid for, or were exchanged, nothing goes back. */
 export const isReturn = ({ total_cents, metadata }: JsonRecord): boolean =>
   Number(total_cents) < 0 || (!(Number(total_cents) > 0) && asRecord(metadata).type === 'return');
@@ -75,7 +78,13 @@ export function creditGivenBy(refund: Row<'transactions'>, id: string): number {
   return isReturn(refund) && id === refund.id ? (refundsOf(refund).store_credit ?? 0) : 0;
 }
 
-/** What these goods of a sale cost at most: some may have been cheaper than others. A coupon took its share off each. */
+/** What comes out even stays so, whatever the last digits say. */
+const roundedUp = (cents: number): number => Math.ceil(cents - TOLERANCE);
+
+/**
+ * What these goods of a sale cost at most: some may have been cheaper than others. A coupon took its share off each. Tills
+ * round each line by itself, so only where a price leaves a fraction may a line bring the whole pesewa.
+ */
 export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): number {
   const prices = new Map<unknown, number>();
   const sold = linesOf(cloud, saleId);
@@ -84,10 +93,11 @@ export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): 
     listed > 0 ? clamp((cloud.db.get('transactions', saleId)?.total_cents ?? listed) / listed, 0, 1) : 1;
   for (const line of sold) {
     const goods = goodsOf(cloud, line);
-    prices.set(goods, Math.max(prices.get(goods) ?? 0, line.subtotal_cents / (baseOf(line) || 1)));
+    const price = roundedUp(paidShare * line.subtotal_cents) / (baseOf(line) || 1);
+    prices.set(goods, Math.max(prices.get(goods) ?? 0, price));
   }
-  const worth = [...quantitiesOf(cloud, lines, saleId)].map(([goods, quantity]) => quantity * (prices.get(goods) ?? 0));
-  return Math.ceil(paidShare * sumBy(worth, (cents) => cents));
+  const worth = lines.map((line) => baseOf(line) * (prices.get(goodsOf(cloud, line, saleId)) ?? 0));
+  return Math.min(sumBy(worth, roundedUp), roundedUp(sumBy(worth, (cents) => cents)) + MOST_ROUNDED_CENTS);
 }
 
 /** What a return took off its customer's debt: at most what its goods cost and was not paid out. */

@@ -36,7 +36,7 @@ import { adjustAccount, creditMissingGoods, creditOf, isPackingAwaited } from '.
 import { hasFoundAll } from './order-packers.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
 import { flagCharges, notePaidTwice } from './paid-twice.ts';
-import { isVoided, linesOf, orderedLinesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from './returns.ts';
+import { isVoided, linesOf, MOST_ROUNDED_CENTS, orderedLinesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from './returns.ts';
 import { beyondGoodsCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -190,7 +190,7 @@ function holdToMissing(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): v
   const lines = missingLines(cloud, sale);
   const credit = creditOf(cloud, sale);
   const due = Math.max(0, shortSupplyCents(sale) + (credit?.amount_cents ?? 0));
-  const held = refundUpTo(refund, due, lines.length);
+  const held = refundUpTo(refund, due, Math.min(lines.length, MOST_ROUNDED_CENTS));
   if (held === refund) return;
 
   const status = due === 0 ? 'cancelled' : 'completed';
