@@ -39,3 +39,25 @@ test.each([
   const money = moneyOfSale({ sale, tender, terminalCents: 0, account, payments: [], order, refunds: [] });
   expect(moneyBack(money, 'void')).toMatchObject({ ...back, cash: 2000 });
 });
+
+test('what comes back of an order goes by the ways that paid it first, in whatever order its payments have come here', () => {
+  const payments = [
+    { id: 'wallet', type: 'mobile_money', amount_cents: -7000, transaction_id: 'sold', created_at: '2026-12-02' },
+    { id: 'cash', type: 'payment', amount_cents: -3000, transaction_id: 'sold', created_at: '2026-12-03' },
+  ];
+  const backOf = (paid: typeof payments) => {
+    const shares = paid.map(({ id, amount_cents, created_at }) => ({
+      credit_transaction_id: id,
+      amount_cents: -amount_cents,
+      status: 'applied',
+      created_at,
+    }));
+    const account: OrderAccount = { rows: [debit('owed', 10_000), ...paid], shares, credits: [] };
+    const order = openOrdersOf([{ sale, account }], null)[0] as OpenOrder;
+    const tender = { creditCents: 0, moneyCents: 0 };
+    const money = moneyOfSale({ sale, tender, terminalCents: 0, account, payments: paid, order, refunds: [] });
+    return moneyBack(money, 'return', 8000);
+  };
+  expect(backOf(payments)).toMatchObject({ mobile_money: 7000, cash: 1000 });
+  expect(backOf(payments.toReversed())).toEqual(backOf(payments));
+});

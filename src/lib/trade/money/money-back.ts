@@ -214,10 +214,14 @@ function paidUnseen({ sale, account, order, refunds, walletCents }: SaleFacts, s
   return [{ way, isLater: false, cents: Math.max(0, received - sumBy(seen, ({ cents }) => cents)) }];
 }
 
+/** The first comes first. Each device has come by its rows in another order. */
+const inOrder = <T extends { created_at?: string }>(rows: readonly T[], idOf: (row: T) => string): T[] =>
+  rows.toSorted((a, b) => (a.created_at ?? '').localeCompare(b.created_at ?? '') || idOf(a).localeCompare(idOf(b)));
+
 function paymentsOf({ sale, account, payments }: SaleFacts): Paid[] {
   const isLater = true;
   return [
-    ...account.shares.map((share) => {
+    ...inOrder(account.shares, (share) => share.credit_transaction_id).map((share) => {
       const payment = payments.find(({ id }) => id === share.credit_transaction_id);
       return {
         way: wayOfPayment(payment ?? {}),
@@ -227,7 +231,7 @@ function paymentsOf({ sale, account, payments }: SaleFacts): Paid[] {
         cents: centsWithStatus([share], 'applied'),
       };
     }),
-    ...rowsWithoutShares(account)
+    ...inOrder(rowsWithoutShares(account), ({ id }) => id)
       .filter((row) => PAYMENT_ENTRIES.includes(row.type))
       .map((row) => ({ way: wayOfPayment(row), entry: row.type, isLater, cents: 0 - creditRowBalanceAmount(row) })),
   ];

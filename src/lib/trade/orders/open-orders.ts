@@ -34,11 +34,12 @@ export interface OrderFacts {
 interface Share {
   amount_cents: number;
   status: string;
+  created_at?: string;
 }
 
 /** All that names the order on the customer's account; shares of every status. */
 export interface OrderAccount {
-  rows: readonly (LedgerEntry & { id: string })[];
+  rows: readonly (LedgerEntry & { id: string; created_at?: string })[];
   shares: readonly (Share & { credit_transaction_id: string })[];
   /** Store credit that settled it later. */
   credits: readonly Share[];
