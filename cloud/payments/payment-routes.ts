@@ -106,7 +106,7 @@ export const paymentRoutes = described(paymentCalls, {
       if (sale.payment_method === 'cash') return { success: true };
       throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
     }
-    notePaidAtDoor(cloud, id, cloud.nowIso(), firstText(body.payment_ref) ?? undefined);
+    notePaidAtDoor(cloud, id, cloud.nowIso(), { payment_ref: firstText(body.payment_ref) ?? undefined });
     save(cloud, 'transactions', { id, notes: notesWith(cloud.db.get('transactions', id)?.notes, body.notes) });
     const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';
     save(cloud, 'sale_tenders', { id, settled: true, till_status: tillStatus });

@@ -137,6 +137,8 @@ const CLOSING = {
         apart: writtenHere,
         packed: writtenHere,
         onAccount: writtenHere,
+        byCustomer: writtenHere,
+        visit_id: writtenHere,
         closedAt: time,
         end: maybe(oneOf('came_back', 'written_off')),
       }),

@@ -18,6 +18,7 @@ import {
   stock,
 } from '#tests/adum.ts';
 import {
+  AKUA,
   AT_DOOR,
   allocation,
   change,
@@ -27,6 +28,7 @@ import {
   operation,
   sale,
   shortRefundOf,
+  voided,
 } from '../testing/operations.ts';
 
 describe('goods missing are not returned', () => {
@@ -90,6 +92,54 @@ describe('shares of a payment', () => {
     const customer = operation('customers', { id: customer_id, name: 'Efua', phone: '+233244000111' });
     expect(await outcomes(cashier, customer)).toEqual(['taken']);
     expect([await owed(customer_id), inDrawers() - before]).toEqual([0, 16_000]);
+  });
+});
+
+describe('not due any more', () => {
+  const paid = (cash_paid_cents?: number) =>
+    operation(
+      'transactions',
+      {
+        transaction: { id: 'order', payment_status: 'completed', updated_at: ago(0), metadata: { cash_paid_cents } },
+      },
+      'update',
+    );
+  const cancel = () => manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  const cut = () =>
+    manager.succeed('PATCH', '/orders/order/booking', {
+      items: [{ id: 'order-line', quantity: 3 }],
+      customer_confirmed: true,
+    });
+
+  test.each<[string, () => Promise<unknown>, number | undefined, [due: number, tooMuch: number]]>([
+    ['paid at another till', () => manager.push(paid(16_000)), 16_000, [16_000, 16_000]],
+    ['paid by a call', () => manager.succeed('POST', '/payments/sales/order/settle-cash'), 16_000, [16_000, 16_000]],
+    ['cancelled', cancel, 16_000, [0, 16_000]],
+    ['cancelled, as earlier tills say it', cancel, undefined, [0, 16_000]],
+    ['voided', () => manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), {}) })), 16_000, [0, 16_000]],
+    ['cut', cut, 16_000, [9600, 6400]],
+  ])('cash for an order that was %s is expected until its customer has it back', async (_, meanwhile, said, cents) => {
+    const [before, [due, tooMuch]] = [inDrawers(), cents];
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...(meanwhile === cut && AKUA) }));
+    await meanwhile();
+    await pass(1);
+    const late = paid(said);
+    const [answer] = await cashier.push(late);
+    // It may come again, and so may the order as it is known here.
+    await cashier.push(
+      late,
+      sale('order', 5, { ...(await cloud.row('transactions', 'order')), payment_status: 'completed' }),
+    );
+    expect([answer.server_row !== undefined, inDrawers() - before]).toEqual([true, due + tooMuch]);
+    const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+    expect(Object.values(paidTwice)).toMatchObject([{ cents: tooMuch, byCustomer: true }]);
+
+    await pass(26);
+    const closing = { [Object.keys(paidTwice)[0] ?? '']: { closedAt: ago(0), end: 'came_back' } };
+    await manager.push(
+      operation('transactions', { transaction: { id: 'order', metadata: { paidTwice: closing } } }, 'update'),
+    );
+    expect([inDrawers() - before, await messages()]).toEqual([due, []]);
   });
 });
 

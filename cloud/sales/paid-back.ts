@@ -4,7 +4,9 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { decidedRefundTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { wayOfTender } from '#lib/trade/money/money-back.ts';
+import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -14,7 +16,7 @@ import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
-import { notePaidTwice } from './paid-twice.ts';
+import { closePaidTwice, notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
 import { orderedLinesOf } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
@@ -62,6 +64,19 @@ export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, meta
   const cash = cashPaidAgain(cloud, known, sent);
   const unheard = isPaidBack(known) ? cash : returnedCents(cloud, known.id) - (firstNumber(sent.refundedCents) ?? 0);
   notePaidTwice(cloud, known.id, { at: sent.at, cents: clamp(unheard, 0, cash) });
+}
+
+/** Somebody was paid for what was not due any more, and had given that back with a void before they heard of it. */
+export function closeGivenBack(cloud: Cloud, id: string, metadata: unknown): void {
+  const transaction = cloud.db.get('transactions', id);
+  const [sent, known] = [asRecord(asRecord(metadata).void), asRecord(asRecord(transaction?.metadata).void)];
+  const counted =
+    known.at === sent.at
+      ? refundedCents({ metadata: known }, IN_CASH)
+      : nonNegativeCents(asRecord(known.paidAgain)[String(sent.at)]);
+  const left = refundedCents({ metadata: sent }, IN_CASH) - counted;
+  const given = paidTwiceOf(transaction ?? {}).find((paid) => paid.byCustomer && !paid.closed && paid.cents <= left);
+  if (transaction && given) closePaidTwice(cloud, transaction, { [given.at]: { closedAt: sent.at, end: 'came_back' } });
 }
 
 export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boolean {

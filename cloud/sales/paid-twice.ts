@@ -1,4 +1,4 @@
-// Cash that two tills handed back for the same thing. It stays an open case of the transaction until a person closes it.
+// Cash that two tills handed back for the same thing, or were paid for it. It stays an open case of the transaction until a person closes it.
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
@@ -16,6 +16,9 @@ interface Again {
   packed?: true;
   /** It came off the customer's account. */
   onAccount?: true;
+  /** Somebody has paid it who owed nothing any more, on that visit if on one. */
+  byCustomer?: true;
+  visit_id?: string | null;
 }
 
 /** Two people packed the order, and one of them found goods that the other missed. */

@@ -4,6 +4,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
@@ -11,7 +12,7 @@ import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
-import { asRecord, asRecords, clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import { recordIn } from '../core/known-rows.ts';
@@ -38,7 +39,7 @@ import {
   returnedSaleId,
   takeReturnCreditsBack,
 } from './returns.ts';
-import { cashAtTill, leftToPay, moneyOf, refreshSale } from './sale-state.ts';
+import { cashAtTill, isPaidFor, leftToPay, moneyOf, refreshSale } from './sale-state.ts';
 import { deliveryTimes, laterStage, stageMetadata } from './stages.ts';
 
 type Transaction = Row<'transactions'>;
@@ -102,6 +103,8 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
   const { decidedAt, lines } = asRecord(before.shortPick);
   if (decidedAt && asRecords(lines).length > 0 && after.shortPick)
     merged.shortPick = { ...asRecord(after.shortPick), decidedAt };
+  // It tells of one payment, and no till that sends the order back tells of another.
+  delete merged.cash_paid_cents;
   const isConfirmedAnew = String(after.deliveryDateUpdatedAt ?? '') > String(before.deliveryDateUpdatedAt ?? '');
   if (!isFlagOn(before.deliveryDateLocked) || isConfirmedAnew) return merged;
   const dates = ['confirmedDeliveryAt', 'confirmed_delivery_at', 'expectedDeliveryAt', 'expected_delivery_at'];
@@ -273,23 +276,31 @@ function withOwnCard(cloud: Cloud, saleId: string, details: unknown): JsonRecord
 }
 
 /** A till was paid for it at the door, while a wallet paid it. Once that is noted, it is a cash sale. */
-const isPaidBesides = ({ payment_method, metadata }: Transaction): boolean =>
-  PAID_LATER.includes(payment_method) && (byCardCents(metadata) > 0 || byCashCents(metadata) > 0);
+const isPaidBesides = ({ payment_method, metadata }: Transaction, saidCents: number): boolean =>
+  PAID_LATER.includes(payment_method) && (byCardCents(metadata) > 0 || saidCents > 0);
 
-/** With what is paid now: all that is left, or more where its till had not heard what others packed or were paid. */
-function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction): number {
+/** With what is paid now: all that is left, or more where its till had not heard what others packed, were paid or cut. */
+function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction, saidCents: number): number {
   const byCard = byCardCents(withOwnCard(cloud, sale.id, transaction.metadata));
   const left = leftToPay(cloud, sale, moneyOf(cloud, sale.id).received) - byCard;
-  const said = byCashCents(transaction.metadata) || left;
-  return clamp(cashAtTill(transaction) + Math.max(left, said), 0, transaction.total_cents);
+  return Math.max(0, cashAtTill(transaction) + Math.max(left, saidCents));
 }
 
-/** Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. */
-export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment_ref?: string): void {
+/**
+ * Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came.
+ * `saidCents`: what its till says it was handed.
+ */
+export function notePaidAtDoor(
+  cloud: Cloud,
+  id: string,
+  paidAt: string,
+  { payment_ref, saidCents = 0 }: { payment_ref?: string; saidCents?: number } = {},
+): void {
   const [transaction, sale] = [cloud.db.get('transactions', id), cloud.db.get('sales', id)];
   if (!transaction || !sale) return;
   const visit_id = paidOnVisit(cloud, transaction, paidAt);
-  const splitCashReceivedCents = cashBroughtBy(cloud, sale, transaction);
+  const broughtCents = cashBroughtBy(cloud, sale, transaction, saidCents);
+  const splitCashReceivedCents = Math.min(broughtCents, transaction.total_cents);
   const metadata = {
     // Whatever part was to be paid before, it is all paid now.
     ...omit(withOwnCard(cloud, id, transaction.metadata), ['isPartial']),
@@ -304,19 +315,36 @@ export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment
   const paid = { id, payment_method: 'cash', payment_ref: ref, visit_id, metadata };
   save(cloud, 'transactions', paid, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash', source });
+  notePaidTwice(cloud, id, { at: paidAt, cents: broughtCents - splitCashReceivedCents, byCustomer: true, visit_id });
 }
 
-function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {
+/** Earlier tills don't say what they were handed: of an order that was called off unpaid, it was all that was due. */
+function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): number {
+  const [sale, saidCents] = [cloud.db.get('sales', before.id), byCashCents(details)];
+  if (saidCents > 0 || !sale || !isVoided(before) || byCardCents(details) > 0) return saidCents;
+  const isKnown = isPaidFor(cloud, sale) || mayHaveAccount(cloud, sale.customer_id) || paidTwiceOf(before).length > 0;
+  return isKnown ? 0 : leftToPay(cloud, sale, moneyOf(cloud, sale.id).received);
+}
+
+function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sent: JsonRecord): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
-  const isPaidNow = before?.payment_status === 'pending' || (before && !isVoided(before) && isPaidBesides(after));
-  const isPaidSince = isPaidNow && sentStatus === 'completed' && isPaidOnWord(cloud, after);
+  const isSaidPaid = sent.payment_status === 'completed';
+  const saidCents = before && isSaidPaid && !isTakenHome(cloud, id) ? handedOverCents(cloud, before, sent.metadata) : 0;
+  const isPaidNow =
+    before?.payment_status === 'pending' || (before && !isVoided(before) && isPaidBesides(after, saidCents));
+  const isPaidSince = isPaidNow && isSaidPaid && isPaidOnWord(cloud, after);
   // What payments on the account have paid before is charged to it at once.
   if (isPaidSince) save(cloud, 'sale_tenders', { id, settled: true, debts_due_at: cloud.nowIso() });
   const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;
-  if (isPaidSince || isPaidAhead) {
+  // Its till had not heard that others were paid for the order, or called it off.
+  const isNotDue = !isPaidNow && saidCents > 0;
+  if (isPaidSince || isPaidAhead || isNotDue) {
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
-    notePaidAtDoor(cloud, id, toIso(Math.max(paidMs, Date.parse(after.created_at))));
+    const paidAt = toIso(Math.max(paidMs, Date.parse(after.created_at)));
+    const notDue = { at: paidAt, cents: saidCents, byCustomer: true } as const;
+    if (isNotDue) notePaidTwice(cloud, id, { ...notDue, visit_id: paidOnVisit(cloud, after, paidAt) });
+    else notePaidAtDoor(cloud, id, paidAt, { saidCents });
   }
   // What had paid a sale stays with it, also where its void comes first.
   if (!before || !isVoided(after)) refreshSale(cloud, id);
@@ -431,7 +459,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   if (isSale) {
     if (!before) noteLowPrices(cloud, store, after);
     projectSale(cloud, store, after, upload);
-    followSale(cloud, before, after, sent.payment_status);
+    followSale(cloud, before, after, sent);
     if (!before && !isTakenHome(cloud, after.id)) keepIds(cloud, after.id);
     if (before && DELIVERED.includes(stage) && !DELIVERED.includes(known?.fulfillment_status))
       awaitDebtOfDelivered(cloud, after.id);

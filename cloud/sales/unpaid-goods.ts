@@ -38,7 +38,8 @@ const OPEN = `SELECT s.id, iif(${HANDED_OVER}, s.total_cents - s.short_supply_go
   WHERE s.id IN (SELECT value FROM json_each(?)) AND cents > ${ROUNDING_CENTS}`;
 
 /** A case of its own, also where it was for a return that was refused. */
-const paidTwiceCents = (row: Row<'transactions'>): number => sumBy(paidTwiceOf(row), ({ cents }) => cents);
+const paidTwiceCents = (row: Row<'transactions'>): number =>
+  sumBy(paidTwiceOf(row), ({ cents, byCustomer }) => (byCustomer ? 0 : cents));
 
 /** Of what a wallet or a card has paid for an order on no account, the money book knows only what its till has said. */
 const BY_PROVIDER = `SELECT total(max(0, paid - booked)) FROM (SELECT total(c.amount_cents - c.over_cents) AS paid,

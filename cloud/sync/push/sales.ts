@@ -1,4 +1,5 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
+import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { IN_CASH, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -29,6 +30,7 @@ import { awaitReturned } from '../../sales/missing-goods.ts';
 import { noteMissed } from '../../sales/order-packers.ts';
 import { evenOutCalledOffStock, evenOutChangedStock, noteEarlierVoid } from '../../sales/order-stock.ts';
 import {
+  closeGivenBack,
   foundNothing,
   isMissingPaidTwice,
   isVoidPaidTwice,
@@ -284,6 +286,8 @@ function secondPayout(
   };
 }
 
+const caseCount = (row: Row<'transactions'> | undefined): number => paidTwiceOf(row ?? {}).length;
+
 export const transactions: EntityHandler = {
   changedHands: true,
 
@@ -332,7 +336,11 @@ export const transactions: EntityHandler = {
     }
     if (wasRemovedUnseen(authored, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, actor, id);
     settle?.();
-    return settle ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
+    if (known && asRecord(asRecord(sent.metadata).void).at) closeGivenBack(cloud, id, sent.metadata);
+    // Its till has taken cash that was not due.
+    const isTold =
+      sent.payment_status === 'completed' && caseCount(cloud.db.get('transactions', id)) > caseCount(known);
+    return known && (isTold || settle) ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
   },
 };
 

@@ -37,7 +37,14 @@ export function chancesOf(seed: number) {
 function detailsOf({ id, bags }: Sold, { pick, some }: ReturnType<typeof chancesOf>): JsonRecord {
   const [at, whole] = [ago(), bags * BAG_CENTS];
   const cents = () => pick<unknown>(whole, -whole, 0, 1, '3200', 5000);
-  const amounts = ['card_paid_cents', 'amountReceivedCents', 'changeDueCents', 'creditApplied', 'creditDeposit'];
+  const amounts = [
+    'card_paid_cents',
+    'cash_paid_cents',
+    'amountReceivedCents',
+    'changeDueCents',
+    'creditApplied',
+    'creditDeposit',
+  ];
   const flags = ['isPartial', 'isOnAccount', 'isCoD', 'applyStoreCredit', 'settleWithStoreCredit', 'changeToCredit'];
   return some({
     ...Object.fromEntries([...amounts, 'debtAmount', 'debtCleared', 'discount_cents'].map((key) => [key, cents()])),

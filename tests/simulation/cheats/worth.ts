@@ -86,7 +86,7 @@ const PARTS = {
       FROM unapproved_prices low JOIN transaction_items line ON line.id = low.id`),
   twice: () =>
     db.number(`SELECT total(again.value ->> 'cents') FROM transactions t, json_each(t.metadata, '$.paidTwice') again
-      WHERE t.${OURS}`),
+      WHERE t.${OURS} AND again.value ->> 'byCustomer' IS NULL`),
 };
 
 export const worth = (): number => sumBy(Object.values(PARTS), (part) => part());

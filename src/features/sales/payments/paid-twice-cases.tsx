@@ -39,12 +39,24 @@ const WORDS = {
     askBack: 'Charge it to the account again?',
     askKeep: 'Leave it off the account?',
   },
+  byCustomer: {
+    title: (money: string) => `${money} too much was taken for an order`,
+    about: 'It was paid, changed or cancelled at another till. Ask who took the money, and give it back. ',
+    back: 'Given back',
+    keep: 'Never came in',
+    askBack: 'Has the customer got it back?',
+    askKeep: 'Was it written down by mistake?',
+  },
 };
 
-const wordsOf = ({ packed, onAccount }: PaidTwiceCase) =>
-  onAccount ? WORDS.onAccount : packed ? WORDS.packed : WORDS.twice;
+const wordsOf = ({ packed, onAccount, byCustomer }: PaidTwiceCase) =>
+  byCustomer ? WORDS.byCustomer : onAccount ? WORDS.onAccount : packed ? WORDS.packed : WORDS.twice;
 
-const outcomeOf = ({ onAccount }: PaidTwiceCase, isBack: boolean, money: string): string => {
+const outcomeOf = ({ onAccount, byCustomer }: PaidTwiceCase, isBack: boolean, money: string): string => {
+  if (byCustomer)
+    return isBack
+      ? `${money} goes out of the drawer, and is counted there no longer from today.`
+      : `Two tills wrote down one payment. ${money} comes off the cash of the day on which it was noted.`;
   if (onAccount) return isBack ? `The customer owes ${money} more.` : `The customer does not pay ${money}.`;
   return isBack
     ? `${money} goes into the drawer, and is counted there from today.`

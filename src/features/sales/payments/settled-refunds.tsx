@@ -15,7 +15,13 @@ const ACCOUNT_ENDS = {
   written_off: 'Said to be missing and to be packed, and left off the account',
 };
 
-const endsOf = ({ packed, onAccount }: PaidTwiceCase) => (onAccount ? ACCOUNT_ENDS : packed ? PACKED_ENDS : ENDS);
+const CUSTOMER_ENDS = {
+  came_back: 'Taken without being due, and given back',
+  written_off: 'Noted as paid again by mistake',
+};
+
+const endsOf = ({ packed, onAccount, byCustomer }: PaidTwiceCase) =>
+  byCustomer ? CUSTOMER_ENDS : onAccount ? ACCOUNT_ENDS : packed ? PACKED_ENDS : ENDS;
 
 interface SettledRefundsProps {
   decided: readonly DecidedRefund[];

@@ -23,7 +23,7 @@ export function moneySoFar({ sale, returns, entries }: MoneyFacts): MoneySoFar {
   const movements = movementsOf({ sale: sold, returns, entries });
   const wentBack = movements.filter(({ kind, isAgain, entry_id }) => kind === 'refund' && !isAgain && !entry_id);
   const paidBy = (isMeant: (row: Movement) => boolean) =>
-    sumBy(movements, (row) => (row.kind === 'sale' && isMeant(row) ? row.cents : 0));
+    sumBy(movements, (row) => (row.kind === 'sale' && !row.isAgain && isMeant(row) ? row.cents : 0));
   return {
     tender: {
       creditCents: paidBy(({ place }) => place === 'account'),

@@ -239,6 +239,24 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     [],
     ['sale rep 1000 Mon', 'refund drawer -200 Tue', 'refund drawer 200 Fri'],
   ],
+  [
+    'paid again by its customer to a rep, and given back in the shop',
+    sale({
+      paidTwice: { [TUESDAY]: { cents: 800, byCustomer: true, visit_id: 'v', closedAt: FRIDAY, end: 'came_back' } },
+    }),
+    [],
+    [],
+    ['sale drawer 1000 Mon', 'sale rep 800 Tue', 'refund drawer -800 Fri'],
+  ],
+  [
+    'written down by a rep too, though its customer has paid once',
+    sale({
+      paidTwice: { [TUESDAY]: { cents: 800, byCustomer: true, visit_id: 'v', closedAt: FRIDAY, end: 'written_off' } },
+    }),
+    [],
+    [],
+    ['sale drawer 1000 Mon', 'sale rep 800 Tue', 'refund rep -800 Tue'],
+  ],
 ])('%s', (_, sold, returns, entries, expected) => {
   const days = { [MONDAY]: 'Mon', [TUESDAY]: 'Tue', [FRIDAY]: 'Fri' };
   const rows = movementsOf({ sale: sold, returns, entries });

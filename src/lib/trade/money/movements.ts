@@ -55,7 +55,7 @@ export interface Movement {
   made_by: string | null;
   /** The row of the account by which a payment came. */
   entry_id: string | null;
-  /** Cash that was handed over twice, which is a case of its own. */
+  /** Cash that was handed over twice, by the shop or by its customer, which is a case of its own. */
   isAgain?: true;
 }
 
@@ -240,17 +240,20 @@ function ofDecision(row: TradeFacts): Movement[] {
   return [rowOf(inTheShop(row), { part: `decided ${row.id}`, kind: 'refund', tender: way, cents: 0 - cents, at })];
 }
 
-/** Cash that was handed over again by a till that had not heard of the refund. */
+/** Cash that was handed over again by a till that had not heard of the refund, or by a customer who owed nothing any more. */
 const ofPaidTwice = (row: TradeFacts): Movement[] =>
-  paidTwiceOf(row).flatMap(({ at, cents, apart, onAccount, closed }) => {
+  paidTwiceOf(row).flatMap(({ at, cents, apart, onAccount, byCustomer, visit_id, closed }) => {
     if (onAccount) return [];
+    const taken = { ...row, visit_id };
     const part = `again ${row.id} ${at}`;
-    const again = { kind: 'refund', tender: 'cash', isAgain: true } as const;
+    const again = { kind: byCustomer ? 'sale' : 'refund', tender: 'cash', isAgain: true } as const;
+    const came = byCustomer ? cents : 0 - cents;
+    const back = { ...again, kind: 'refund', part: `${part} back`, cents: 0 - came } as const;
     return [
-      ...(apart ? [rowOf(inTheShop(row), { ...again, part, cents: 0 - cents, at })] : []),
-      ...(closed?.how === 'came_back'
-        ? [rowOf(inTheShop(row), { ...again, part: `${part} back`, cents, at: closed.at })]
-        : []),
+      ...(apart || byCustomer ? [rowOf(taken, { ...again, part, cents: came, at })] : []),
+      ...(closed?.how === 'came_back' ? [rowOf(inTheShop(row), { ...back, at: closed.at })] : []),
+      // Two tills had written down one payment.
+      ...(byCustomer && closed?.how === 'written_off' ? [rowOf(taken, { ...back, at })] : []),
     ];
   });
 

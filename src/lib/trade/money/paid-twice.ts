@@ -1,9 +1,10 @@
 // Two tills without a network may both pay a customer back. The cloud notes the second payment on the transaction that it
-// was for, by the time at which it was made, and the case stays open until a person closes it.
+// was for, by the time at which it was made, and the case stays open until a person closes it. So it does where customers
+// have paid twice, or for an order that was called off.
 import { nonNegativeCents } from '../../money.ts';
 import { asRecord, firstText, type JsonRecord } from '../../values.ts';
 
-/** The money is back in the drawer, or the customer keeps it. */
+/** The money is back where it belongs, or it stays where it is. */
 export type PaidTwiceEnd = 'came_back' | 'written_off';
 
 export interface PaidTwice {
@@ -16,12 +17,15 @@ export interface PaidTwice {
   packed: boolean;
   /** It came off the customer's account, and is charged there again if they had the goods. */
   onAccount: boolean;
+  /** The customer has paid it, on that visit if on one, and gets it back. */
+  byCustomer: boolean;
+  visit_id: string | null;
   closed: { at: string; how: PaidTwiceEnd } | null;
 }
 
 export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
   return Object.entries(asRecord(asRecord(metadata).paidTwice)).map(([at, entry]) => {
-    const { cents, apart, packed, onAccount, closedAt, end } = asRecord(entry);
+    const { cents, apart, packed, onAccount, byCustomer, visit_id, closedAt, end } = asRecord(entry);
     const closed = firstText(closedAt);
     return {
       at,
@@ -29,6 +33,8 @@ export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
       apart: apart === true,
       packed: packed === true,
       onAccount: onAccount === true,
+      byCustomer: byCustomer === true,
+      visit_id: firstText(visit_id),
       closed: closed ? { at: closed, how: end === 'came_back' ? end : 'written_off' } : null,
     };
   });

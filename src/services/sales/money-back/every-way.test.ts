@@ -654,3 +654,60 @@ test.each<[keyof typeof PAID_AT_ONCE, keyof typeof PAID_AT_ONCE, number]>([
     ]);
   },
 );
+
+const THERE = {
+  paid: (saleId: string) => settleOutstandingSalePayment({ saleId, storeId, recordedBy: cashierId }),
+  cancelled: (saleId: string) =>
+    cancelUnpaidOrder({ saleId, storeId, reason: 'Moved away', marketplace: false, online: true }),
+  voided: voidSaleWithAccount,
+};
+
+/** A walk-in's order is paid here, unheard by the other till, and `there` without this one having heard. */
+async function payUnheard(there: keyof typeof THERE, alsoHere: (saleId: string) => unknown = () => {}) {
+  const walkIn = await db.first<{ id: string }>('SELECT id FROM customers WHERE is_default');
+  const saleId = await sell(walkIn!.id, 'cod', 10000);
+  await sync();
+  const before = await drawer();
+  setOnline(false);
+  await settleOutstandingSalePayment({ saleId, storeId, recordedBy: cashierId });
+  await alsoHere(saleId);
+  const takeUp = layAside();
+  setOnline(true);
+  await newDevice('kwabena');
+  await THERE[there](saleId);
+  await sync();
+  await takeUp();
+  await sync();
+  return { saleId, before };
+}
+
+test.each<[keyof typeof THERE, number]>([
+  ['paid', 10000],
+  ['cancelled', 0],
+  ['voided', 0],
+])('cash for an order that was %s at another till lies in the drawer until it is given back', async (there, due) => {
+  const told = vi.spyOn(alerts, 'showInfo').mockClear();
+  const { saleId, before } = await payUnheard(there);
+  expect(told.mock.calls).toEqual([
+    [expect.stringContaining('at another till'), expect.stringContaining('₵100.00 that was taken'), expect.anything()],
+  ]);
+  expect((await drawer()) - before).toBe(due + 10000);
+
+  await newDevice('kwabena');
+  const cases = await listPaidTwice(storeId);
+  expect(cases).toMatchObject([{ saleId, cents: 10000, byCustomer: true, closed: null }]);
+  expect((await drawer()) - before).toBe(due + 10000);
+  await endPaidTwice(cases[0]!, 'came_back');
+  await sync();
+  expect((await drawer()) - before).toBe(due);
+});
+
+test.each<keyof typeof THERE>(['cancelled', 'voided'])(
+  'nobody hears of cash for an order that was %s at another till once it went back with a void',
+  async (there) => {
+    const told = vi.spyOn(alerts, 'showInfo').mockClear();
+    const { before } = await payUnheard(there, voidSaleWithAccount);
+    expect([told.mock.calls, (await drawer()) - before]).toEqual([[], 0]);
+    expect(await listPaidTwice(storeId)).toMatchObject([{ closed: { how: 'came_back' } }]);
+  },
+);

@@ -1,5 +1,5 @@
-// Cash that left the drawer twice, because two tills had not heard of each other. Each case stays open, on every device,
-// until somebody says that the money came back or writes it off.
+// Cash that left the drawer twice, or that a customer paid twice, because two tills had not heard of each other. Each case
+// stays open, on every device, until somebody says that the money came back or writes it off.
 import { withLocalDb } from '#db/connection.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
@@ -38,9 +38,20 @@ export const listPaidTwice = (storeId: string, db?: LocalDb): Promise<PaidTwiceC
     return cases.sort((a, b) => b.at.localeCompare(a.at));
   }, db);
 
-export async function openPaidTwiceCents(transactionId: string): Promise<number> {
+async function readCases(transactionId: string, byCustomer: boolean): Promise<PaidTwice[]> {
   const row = await getRow('transactions', transactionId);
-  return sumBy(row ? paidTwiceOf(row) : [], ({ cents, closed }) => (closed ? 0 : cents));
+  return paidTwiceOf(row ?? {}).filter((paid) => paid.byCustomer === byCustomer);
+}
+
+const openCents = (cases: readonly PaidTwice[]): number => sumBy(cases, ({ cents, closed }) => (closed ? 0 : cents));
+
+export const openPaidTwiceCents = async (transactionId: string): Promise<number> =>
+  openCents(await readCases(transactionId, false));
+
+/** Taken for a sale without being due, and not given back yet. Null where nothing was. */
+export async function openNotDueCents(saleId: string): Promise<number | null> {
+  const cases = await readCases(saleId, true);
+  return cases.length > 0 ? openCents(cases) : null;
 }
 
 /** The first to say so decides, on every till. */

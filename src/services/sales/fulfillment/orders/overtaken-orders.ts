@@ -12,7 +12,7 @@ import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
-import { openPaidTwiceCents } from '../../money-back/paid-twice.ts';
+import { openNotDueCents, openPaidTwiceCents } from '../../money-back/paid-twice.ts';
 import { readOrderNumber } from '../../transactions/stored-sale.ts';
 import { isCalledOff, readOrderRows } from './order-rows.ts';
 
@@ -73,7 +73,7 @@ export const noteRefusedOrder = (saleId: string): void => void refused.add(saleI
 export const noteOverpaid = (saleId: string, cents: number): void =>
   void overpaid.set(saleId, (overpaid.get(saleId) ?? 0) + cents);
 
-/** All the money of a sale was given back here, and the cloud had heard of another till's refund. */
+/** The cloud had heard of another till: all the money of a sale was given back there too, or had been paid there. */
 export const notePaidTwice = (saleId: string): void => void paidTwice.add(saleId);
 
 /**
@@ -87,8 +87,15 @@ export async function notePackedOrder(saleId: string, db: LocalDb, isSecond = fa
 
 async function refusalNotice(saleId: string): Promise<Notice | null> {
   if (!isCalledOff(await readOrderRows(saleId))) return null;
+  const title = `Order #${await readOrderNumber(saleId)} was cancelled at another till`;
+  if (await openNotDueCents(saleId))
+    return {
+      title,
+      message:
+        'Its goods count as back in stock. If they lie packed here, put them back on the shelf. If the customer has the goods, ring them up again.',
+    };
   return {
-    title: `Order #${await readOrderNumber(saleId)} was cancelled at another till`,
+    title,
     message:
       'Any money taken for it here is now the customer’s store credit, and its goods count as back in stock. If they lie packed here, put them back on the shelf. If the customer has the goods, ring them up again and pay with the store credit.',
   };
@@ -118,12 +125,21 @@ async function afterPaidTwice(id: string, currency: string): Promise<string | nu
 }
 
 /** `id`: of the sale, or of a return. */
-async function paidTwiceNotice(id: string): Promise<Notice> {
+async function paidTwiceNotice(id: string): Promise<Notice | null> {
   const row = await getRow('transactions', id);
   const returnedId = row && row.total_cents < 0 ? row.payment_ref : null;
   const order = `Order #${await readOrderNumber(returnedId ?? id)}`;
   const rows = await readOrderRows(returnedId ?? id);
-  const since = await afterPaidTwice(id, knownCurrency(rows.sale?.currency));
+  const currency = knownCurrency(rows.sale?.currency);
+  const [notDueCents, since] = [await openNotDueCents(id), await afterPaidTwice(id, currency)];
+  if (notDueCents) {
+    return {
+      title: `${order} was paid, changed or cancelled at another till`,
+      message: `${formatCurrency(notDueCents, currency)} that was taken for it here was not due. It stays under Payment issues until somebody has given it back.`,
+    };
+  }
+  // It went back with a void.
+  if (notDueCents === 0 && !since) return null;
   if (returnedId || isCalledOff(rows)) {
     return {
       title: `${order} was refunded at another till too`,
