@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
+import { COVERED_CENTS } from '#lib/trade/money/covered-debt-sql.ts';
 import {
   codBookingDebitIdForSale,
   returnClearedDebtId,
@@ -644,6 +645,24 @@ test('nobody who has an account becomes a walk-in by their name', async () => {
   await rep.push(ledgerRow('debit', 16_000, { customer_id, transaction_id: 'sold' }));
   await edit(rep, 'customers', customer_id, { name: 'Walk-in', town: 'Tafo' });
   expect(await cloud.row('customers', customer_id)).toMatchObject({ name: 'Kofi Boateng', town: 'Tafo' });
+});
+
+test.each([
+  ['came after it', 12, 0, 16_000],
+  ['is dated before it', 12, 15, 16_000],
+  ['was here before it', 0, 60, 0],
+])('store credit of twelve minutes ago has paid a sale that %s, or not', async (_, waited, minutes, cents) => {
+  const credit = () => manager.push(ledgerRow('payment', -16_000, { created_at: ago(0) }));
+  await cashier.pull();
+  if (waited) await credit();
+  await pass(waited / 60);
+  const created_at = ago(minutes / 60);
+  const debt = ledgerRow('debit', 16_000, { transaction_id: 'sold', created_at });
+  await cashier.push(saleOnAccount('sold', 5, { created_at }), debt);
+  if (!waited) await credit();
+  // As the list of spent store credit has it.
+  const covered = `SELECT max(0, ${COVERED_CENTS}) FROM credit_transactions debt WHERE transaction_id = 'sold'`;
+  expect([await owed(), cloud.cloud.db.number(covered)]).toEqual([0, cents]);
 });
 
 test('nobody buries a debt with the walk-in, whose phone number is nobody’s', async () => {

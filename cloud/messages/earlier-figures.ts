@@ -89,8 +89,12 @@ export function noteEarlierMoney(cloud: Cloud): void {
 
 /** Call with a new debt. What store credit has paid of it shows by noon: whoever sends it chooses what is owed meanwhile. */
 export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>): void {
-  const { id: record_id, store_id, created_at: at } = debt;
+  const { id: record_id, store_id } = debt;
   const store = cloud.db.get('stores', store_id);
+  // Of a sale that is older than the credit, too.
+  const [at = ''] = [debt, cloud.db.get('transactions', debt.transaction_id)]
+    .flatMap((row) => row?.created_at ?? [])
+    .sort();
   if (!store || isStoreCreditAppliedDebit(debt) || !isOfCountedDay(cloud, store, at)) return;
   gather(cloud, {
     kind: 'earlier_credit',

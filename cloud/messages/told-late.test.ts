@@ -543,6 +543,28 @@ test.each([
   expect([await owed(), await readBy(manager, 'earlier_cash')]).toEqual([0, told]);
 });
 
+test('store credit that is younger than the debt that it pays is told of, whatever is owed over noon', async () => {
+  const { deviceId } = await cloud.signIn('akosua');
+  await pass(72);
+  await manager.push(ledgerRow('payment', -16_000, { created_at: ago(0) }));
+  await pass(45);
+  await cashier.push(...owedOn('today'));
+  const silent = await cloud.signIn('akosua', 'adum', deviceId);
+  const created_at = ago(96);
+  await silent.push(
+    saleOnAccount('old', 5, { created_at }),
+    ledgerRow('debit', 16_000, { transaction_id: 'old', created_at }),
+  );
+  await pass(4);
+  await cashier.push(ledgerRow('payment', -16_000, { transaction_id: 'today' }));
+  expect(await owed()).toBe(0);
+  await pass(24);
+  await cashier.push();
+  expect(await readBy(manager, 'earlier_cash')).toEqual([
+    expect.stringContaining('₵160.00 more of store credit spent'),
+  ]);
+});
+
 test("a debt that the cloud had booked in its till's place is told of as if it had come with its sale", async () => {
   await manager.push(ledgerRow('payment', -16_000, { created_at: ago(0) }));
   await pass(2);

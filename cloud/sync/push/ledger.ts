@@ -9,7 +9,7 @@ import {
   returnClearedDebtId,
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
-import { CLEARING_ENDS, clearingOf, creditSpentAtTillCents } from '#lib/trade/money/ledger-rows.ts';
+import { CLEARING_ENDS, clearingOf, creditSpentAtTillCents, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
@@ -349,16 +349,29 @@ function bookWalletPayment(authored: AuthoredOperation, id: string): undefined {
   throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
 }
 
+/** When the customer last got store credit since then, other than for this sale. */
+const CREDITED_AT = `SELECT max(at) AS at FROM (SELECT entry.created_at AS at, entry.amount_cents, entry.transaction_id,
+    sum(entry.amount_cents) OVER (ORDER BY entry.created_at, entry.rowid) AS balance
+  FROM credit_transactions entry WHERE entry.customer_id = @customer AND ${movesBalanceSql('entry')})
+  WHERE amount_cents < 0 AND balance < 0 AND at >= @since AND transaction_id IS NOT @sale`;
+
+const HAS_PAID_SINCE = `SELECT 1 FROM credit_transactions
+  WHERE customer_id = ? AND amount_cents < 0 AND deleted_at IS NULL AND created_at >= ? LIMIT 1`;
+
 /**
  * What store credit has paid is reported on the day of its debt. So none is older than its sale, nor than its device can
- * have kept that to itself.
+ * have kept that to itself, nor than the credit that has paid it.
  */
 function chargedAt(authored: AuthoredOperation, saleId: string | null, created_at: unknown): unknown {
   const { cloud, actor, clockAheadMs } = authored;
   const hereAt = timeHere(cloud, created_at, clockAheadMs);
   const soldAt = cloud.db.get('transactions', saleId)?.created_at ?? hereAt;
   const earliest = noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
-  return Date.parse(hereAt) < Date.parse(earliest) - HOUR_MS ? earliest : created_at;
+  const since = Date.parse(hereAt) < Date.parse(earliest) - HOUR_MS ? earliest : hereAt;
+  const customer = firstText(customerIdOf(authored));
+  const hasPaid = customer !== null && cloud.db.first(HAS_PAID_SINCE, customer, since) !== undefined;
+  const [creditedAt] = hasPaid ? cloud.db.column<string | null>(CREDITED_AT, { customer, since, sale: saleId }) : [];
+  return creditedAt ? toIso(Date.parse(creditedAt) + 1) : since === hereAt ? created_at : since;
 }
 
 /** Its debt waited at another till meanwhile, and nobody owes it any more. */
