@@ -141,6 +141,18 @@ describe('not due any more', () => {
     );
     expect([inDrawers() - before, await messages()]).toEqual([due, []]);
   });
+
+  test.each([
+    ['nothing', { cash_paid_cents: 0 }],
+    ['a card payment', { card_paid_cents: 16_000 }],
+  ])('no drawer waits for cash where a till says that %s came in for a cancelled order', async (_, metadata) => {
+    const before = inDrawers();
+    await cashier.push(sale('order', 5, AT_DOOR));
+    await cancel();
+    const transaction = { id: 'order', payment_status: 'completed', metadata };
+    expect(await outcomes(cashier, operation('transactions', { transaction }, 'update'))).toEqual(['taken']);
+    expect(inDrawers()).toBe(before);
+  });
 });
 
 describe('little by little', () => {

@@ -321,7 +321,8 @@ export function notePaidAtDoor(
 /** Earlier tills don't say what they were handed: of an order that was called off unpaid, it was all that was due. */
 function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): number {
   const [sale, saidCents] = [cloud.db.get('sales', before.id), byCashCents(details)];
-  if (saidCents > 0 || !sale || !isVoided(before) || byCardCents(details) > 0) return saidCents;
+  const isSaid = asRecord(details).cash_paid_cents != null || byCardCents(details) > 0;
+  if (isSaid || !sale || !isVoided(before)) return saidCents;
   const isKnown = isPaidFor(cloud, sale) || mayHaveAccount(cloud, sale.customer_id) || paidTwiceOf(before).length > 0;
   return isKnown ? 0 : leftToPay(cloud, sale, moneyOf(cloud, sale.id).received);
 }
