@@ -152,11 +152,14 @@ const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost
 export function withLossesTold(
   cloud: Cloud,
   storeId: string,
-  { product_id, quantity_change, created_at, reference_id, reference_type }: NewMovement,
+  { product_id, quantity_change, created_at, reference_id, reference_type, adjusted_by }: NewMovement,
   move: () => Movement,
 ): Movement {
   const isSold =
-    quantity_change < 0 && OF_SALE.includes(reference_type) && cloud.db.get('transactions', firstText(reference_id));
+    quantity_change < 0 &&
+    adjusted_by &&
+    OF_SALE.includes(reference_type) &&
+    cloud.db.get('transactions', firstText(reference_id));
   const movedAt = isSold ? null : firstText(created_at);
   const store = movedAt ? cloud.db.get('stores', storeId) : undefined;
   const until = store && monthBegan(cloud, store);

@@ -4,107 +4,104 @@
 
 import { withoutDust } from '#lib/quantity.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { floorId } from '../stock/locations.ts';
-import { knownMovement, moveStock } from '../stock/movements.ts';
+import {
+  isPutRight,
+  knownMovement,
+  type Movement,
+  moveStock,
+  type NewMovement,
+  PUT_RIGHT,
+} from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { isPackedTwice } from './paid-twice.ts';
-import { returnState, returnsOf } from './returns.ts';
+import { type Goods, type Moved, putRight } from './put-right.ts';
+import { baseOf, orderedLinesOf, returnState, returnsOf } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';
 
-interface Uneven {
-  product_id: string;
-  location: string;
-  change: number;
-  /** When goods came back last. */
-  back_at: string | null;
-  /** When the cloud has put some back by itself, which have yet to be taken off again. */
-  put_back_at: string | null;
-}
-
-const CALLED_OFF = 'Order called off';
-const CHANGED = 'Order changed while it was packed';
-
-/** A device may say any reason, but not that nobody has moved the goods. */
 const BY_NOBODY = 'adjusted_by IS NULL';
 
-const OF_CLOUD = `${BY_NOBODY} AND reason IN ('${CALLED_OFF}', '${CHANGED}')`;
+/** With the shelf of each, which earlier outlets leave out for the floor. */
+const movedFor = (cloud: Cloud, { id, store_id }: Pick<Sale, 'id' | 'store_id'>) =>
+  cloud.db
+    .where('inventory_adjustments', { reference_id: id })
+    .map((row) => ({ ...row, location_id: row.location_id ?? floorId(store_id) }));
 
-const BACK_AT = `max(CASE WHEN quantity_change > 0 THEN created_at END) AS back_at,
-  iif(total(CASE WHEN ${OF_CLOUD} THEN quantity_change END) > 0,
-    max(CASE WHEN quantity_change > 0 AND ${OF_CLOUD} THEN created_at END), NULL) AS put_back_at`;
-
-interface Correction {
-  quantity: number;
-  created_at?: string;
+/** Of several shelves, the one that has given most. Null while none of them has. */
+export function shelfTakenFrom(cloud: Cloud, sale: Sale, productId?: string): string | null {
+  const moved = movedFor(cloud, sale).filter(({ product_id }) =>
+    productId ? product_id === productId : cloud.db.get('products', product_id),
+  );
+  const shelves = Map.groupBy(moved, ({ location_id }) => location_id);
+  const changes = [...shelves].map(([shelf, rows]) => ({ shelf, change: sumBy(rows, (row) => row.quantity_change) }));
+  return changes.sort((a, b) => a.change - b.change)[0]?.shelf ?? null;
 }
 
-const CORRECTED_BEFORE = `SELECT created_at, round(sum(quantity_change), 6) AS quantity FROM inventory_adjustments
-  WHERE reference_id = ? AND product_id = ? AND ${BY_NOBODY} AND reason = '${CALLED_OFF}'
-  GROUP BY created_at HAVING quantity <> 0 ORDER BY created_at DESC`;
+/** Where goods belong that have yet to leave or to come back. */
+const ownShelf = (cloud: Cloud, sale: Sale, productId: string): string =>
+  shelfTakenFrom(cloud, sale, productId) ?? shelfTakenFrom(cloud, sale) ?? floorId(sale.store_id);
 
-/**
- * The goods of a sale may be told of last, when a return and a void have brought them back. What was put right for want of
- * them is undone at its own time: whoever has counted since has seen both.
- */
-function correctionsOf(
-  cloud: Cloud,
-  { id }: Sale,
-  productId: string,
-  { quantity, created_at }: Correction,
-): Correction[] {
-  let left = quantity;
-  const undone: Correction[] = [];
-  for (const before of cloud.db.all<Required<Correction>>(CORRECTED_BEFORE, id, productId)) {
-    if (before.quantity * left >= 0) continue;
-    const part = Math.sign(left) * Math.min(Math.abs(before.quantity), Math.abs(left));
-    undone.push({ quantity: withoutDust(part), created_at: before.created_at });
-    left = withoutDust(left - part);
+const isUndoing = ({ reference_type: type, quantity_change }: Movement): boolean =>
+  quantity_change > 0 && (type === 'void' || type === 'return');
+
+/** As they were heard. But of two tills that undo one sale, the first has brought its goods back. */
+function inTurn(moved: Movement[]): Movement[] {
+  const undoing = moved.filter(isUndoing).sort((a, b) => a.created_at.localeCompare(b.created_at));
+  return moved.map((row) => (isUndoing(row) && undoing.shift()) || row);
+}
+
+/** What is still to be moved of one product, and maybe at one shelf. */
+function stillToMove(sale: Sale, rows: Movement[], { due, rest, leftAt }: Omit<Goods, 'told' | 'before'>): Moved[] {
+  const movedBy = (isHere: boolean): Moved[] =>
+    inTurn(rows.filter((row) => isPutRight(row) === isHere)).map((row) => ({
+      // Returned goods may lie in isolation, and stay there.
+      location: (row.reference_id === sale.id && row.location_id) || floorId(sale.store_id),
+      quantity: row.quantity_change,
+      created_at: row.created_at,
+    }));
+  return putRight({ told: movedBy(false), before: movedBy(true), due, rest, leftAt });
+}
+
+/** In base units, by product. */
+function billedFor(cloud: Cloud, { id }: Sale): Map<string, number> {
+  const billed = new Map<string, number>();
+  for (const line of orderedLinesOf(cloud, id)) {
+    const { product_id, fulfilled_selected_quantity: found, conversion_factor } = line;
+    const quantity = found === null ? baseOf(line) : found * (conversion_factor || 1);
+    if (product_id) billed.set(product_id, (billed.get(product_id) ?? 0) + quantity);
   }
-  return left === 0 ? undone : [...undone, { quantity: left, created_at }];
+  return billed;
 }
 
-const BY_SHELF = `SELECT product_id, COALESCE(location_id, @floor) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
-  FROM inventory_adjustments WHERE reference_id = @sale GROUP BY 1, 2 HAVING change <> 0`;
-
-const shelfSql = (which: string, order: string) => `(SELECT COALESCE(took.location_id, @floor)
-  FROM inventory_adjustments took JOIN products ON products.id = took.product_id
-  WHERE took.reference_id = @sale AND ${which} GROUP BY 1 ${order}, min(took.rowid) LIMIT 1)`;
-
-const MOST_GIVEN = 'ORDER BY sum(took.quantity_change)';
-const OF_THESE = 'took.product_id = moved.product_id';
-
-/** Of several shelves, the one that has given most. */
-const TAKEN_FROM = shelfSql('TRUE', MOST_GIVEN);
-
-/** Goods that have yet to leave do so with the others. */
-const OWN_SHELF = `COALESCE(${shelfSql(OF_THESE, MOST_GIVEN)}, ${TAKEN_FROM})`;
-
-/** The one that got them gives back what came too often. */
-const GOT_MORE = shelfSql(OF_THESE, 'HAVING sum(took.quantity_change) > 0 ORDER BY sum(took.quantity_change) DESC');
-
-/** Null while none of them has left. */
-export const shelfTakenFrom = (cloud: Cloud, { id, store_id }: Sale): string | null =>
-  cloud.db.column<string | null>(`SELECT ${TAKEN_FROM}`, { floor: floorId(store_id), sale: id })[0] ?? null;
-
 /**
- * Returned goods are restocked under the return's own name, and maybe in isolation. Where the sale itself got none back,
- * the floor gives what came back too often. What did not come back belongs where it left.
+ * Nothing comes back before it has left: since when as many have been out beyond what the order is billed for, or else when the
+ * last had left.
  */
-const WITH_RETURNS = `SELECT product_id, iif(sum(quantity_change) < 0, ${OWN_SHELF}, COALESCE(${GOT_MORE}, @floor)) AS location,
-    round(sum(quantity_change), 6) AS change, ${BACK_AT}
-  FROM inventory_adjustments moved WHERE reference_id IN (
-    SELECT @sale UNION SELECT id FROM sale_returns WHERE sale_id = @sale AND status = 'completed')
-  GROUP BY 1 HAVING change <> 0`;
-
-const AGAINST_LINES = `SELECT product_id, COALESCE(iif(sum(quantity_change) > 0, ${GOT_MORE}, NULL), ${OWN_SHELF}) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
-  FROM (SELECT product_id, quantity_change, created_at, reason, adjusted_by FROM inventory_adjustments WHERE reference_id = @sale
-    UNION ALL SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity), NULL, NULL, NULL
-    FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL) moved
-  GROUP BY 1 HAVING change <> 0`;
+export function outSince(
+  cloud: Cloud,
+  saleId: string | null,
+  back: Pick<Movement, 'product_id' | 'quantity_change'> & { id?: string | undefined },
+): string | undefined {
+  const sale = cloud.db.get('sales', saleId);
+  const { id, product_id, quantity_change } = back;
+  const newestFirst = cloud.db
+    .where('inventory_adjustments', { reference_id: saleId, product_id })
+    .filter((row) => row.id !== id && !isPutRight(row))
+    .sort((a, b) => b.created_at.localeCompare(a.created_at));
+  const stays = sale && !isCalledOff(sale) ? (billedFor(cloud, sale).get(product_id) ?? 0) : 0;
+  let out = 0 - sumBy(newestFirst, (row) => row.quantity_change) - stays;
+  let since: string | undefined;
+  for (const row of newestFirst) {
+    if (withoutDust(out - quantity_change) < 0) break;
+    since = row.created_at;
+    out += row.quantity_change;
+  }
+  return since ?? newestFirst.find((row) => row.quantity_change < 0)?.created_at;
+}
 
 const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => recordIn(cloud.db.get('transactions', id), 'metadata');
 
@@ -119,7 +116,7 @@ const hasMetReturn = (cloud: Cloud, { id }: Sale): boolean =>
   cloud.db.number(
     `SELECT count(*) FROM inventory_adjustments WHERE reference_id = ? AND ${BY_NOBODY} AND reason = ?`,
     id,
-    CALLED_OFF,
+    PUT_RIGHT.calledOff,
   ) > 0;
 
 /** Whatever a till takes for such an order or puts back, the right quantity is left in the end. */
@@ -131,12 +128,12 @@ export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
       (!isTakenHome(cloud, sale.id) && isPackedTwice(cloud, sale.id));
 
 /**
- * When goods that had been handed over came back. They had left by then, whatever a till says later, and what a refused
- * return takes out again goes with the void that has put back all: whoever has counted since has seen both.
+ * When goods that had been handed over came back. They had left by then, whatever a till says later: whoever has counted since
+ * has seen both. Those that a refused return had brought at `cameAt` have come once more.
  */
-export function backSince(cloud: Cloud, saleId: string | null, productId: string, isOfReturn: boolean): string | null {
+export function backSince(cloud: Cloud, saleId: string | null, productId: string, cameAt = ''): string | undefined {
   const sale = cloud.db.get('sales', saleId);
-  if (!sale) return null;
+  if (!sale) return undefined;
   const awaitedAt = (id: string) => cloud.db.get('awaited_goods', id)?.at;
   const withVoid = () => {
     const cause = { product_id: productId, reference_type: 'void', reference_id: sale.id, quantity_change: 1 };
@@ -144,17 +141,22 @@ export function backSince(cloud: Cloud, saleId: string | null, productId: string
     return restock?.created_at ?? awaitedAt(sale.id);
   };
   const times = [
-    isCalledOff(sale) && (isOfReturn || isHandedOver(cloud, sale)) ? withVoid() : null,
-    ...(isOfReturn ? [] : returnsOf(cloud, sale.id).map(({ id }) => awaitedAt(id))),
+    isCalledOff(sale) && (cameAt || isHandedOver(cloud, sale)) ? withVoid() : null,
+    ...returnsOf(cloud, sale.id).map(({ id }) => awaitedAt(id)),
   ];
-  return times.flatMap((at) => at ?? []).sort()[0] ?? null;
+  return times
+    .flatMap((at) => at ?? [])
+    .sort()
+    .find((at) => at > cameAt);
 }
 
-const unevenLines = (cloud: Cloud, { id, store_id }: Sale): Uneven[] =>
-  cloud.db.all<Uneven>(AGAINST_LINES, { sale: id, floor: floorId(store_id) });
-
 /** All goods that it is billed for have left the shelf. */
-export const hasTakenGoods = (cloud: Cloud, sale: Sale): boolean => unevenLines(cloud, sale).length === 0;
+export function hasTakenGoods(cloud: Cloud, sale: Sale): boolean {
+  const left = billedFor(cloud, sale);
+  for (const { product_id, quantity_change } of movedFor(cloud, sale))
+    left.set(product_id, (left.get(product_id) ?? 0) + quantity_change);
+  return [...left.values()].every((quantity) => withoutDust(quantity) === 0);
+}
 
 /** Goods of a changed order that were packed beyond what it holds now; below 0 are those that were not. */
 export const packedBesides = (cloud: Cloud, { id }: Sale) =>
@@ -163,28 +165,40 @@ export const packedBesides = (cloud: Cloud, { id }: Sale) =>
        JOIN products ON products.id = product_id
      WHERE reference_id = ? AND ${BY_NOBODY} AND reason = ? GROUP BY product_id HAVING quantity <> 0`,
     id,
-    CHANGED,
+    PUT_RIGHT.changed,
   );
 
-/** `cameBackAt`: a till has just said that some of its goods did then, which whoever has counted since has seen. */
-export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBackAt?: string): void {
+/** `leftAt`: a till has just said that goods had left then. */
+export function evenOutChangedStock(cloud: Cloud, saleId: string | null, leftAt?: string): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
   const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
-  for (const { product_id, location, change, put_back_at } of unevenLines(cloud, sale)) {
-    const shelf = cloud.db.get('inventory_locations', location);
+  const [billed, moved] = [billedFor(cloud, sale), movedFor(cloud, sale)];
+  for (const product_id of new Set([...billed.keys(), ...moved.map((row) => row.product_id)])) {
+    const own = moved.filter((row) => row.product_id === product_id);
+    const ordered = 0 - (billed.get(product_id) ?? 0);
     // Until the order is packed, lines may still have to take theirs, but none too much.
-    if (!shelf || (change > 0 && !isPacked)) continue;
-    moveStock(cloud, shelf, {
-      ...(cameBackAt && change > 0 && { created_at: put_back_at ?? cameBackAt }),
-      product_id,
-      quantity_change: withoutDust(-change),
-      adjustment_type: 'correction',
-      reason: CHANGED,
-      reference_type: 'sale',
-      reference_id: sale.id,
-    });
+    const due = isPacked
+      ? ordered
+      : clamp(
+          sumBy(own, (row) => row.quantity_change),
+          ordered,
+          0,
+        );
+    const rest = { location: ownShelf(cloud, sale, product_id), created_at: cloud.nowIso() };
+    for (const change of stillToMove(sale, own, { due, rest, leftAt }))
+      correct(cloud, change, { product_id, reason: PUT_RIGHT.changed, reference_type: 'sale', reference_id: sale.id });
   }
+}
+
+function correct(
+  cloud: Cloud,
+  { location, quantity, created_at }: Moved,
+  cause: Omit<NewMovement, 'quantity_change' | 'adjustment_type'>,
+): void {
+  const shelf = cloud.db.get('inventory_locations', location);
+  if (shelf)
+    moveStock(cloud, shelf, { ...cause, created_at, quantity_change: quantity, adjustment_type: 'correction' });
 }
 
 interface CalledOff {
@@ -199,8 +213,8 @@ interface CalledOff {
   wasPacked?: boolean;
   /** Its till has had the time to send them. */
   isDue?: boolean;
-  /** A till has just said that goods came back then. */
-  cameBackAt?: string;
+  /** A till has just said that goods had left then. */
+  leftAt?: string | undefined;
 }
 
 /**
@@ -220,7 +234,7 @@ export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }:
 export function evenOutCalledOffStock(
   cloud: Cloud,
   saleId: string | null,
-  { metReturn, at, wasPacked, isDue, cameBackAt }: CalledOff = {},
+  { metReturn, at, wasPacked, isDue, leftAt }: CalledOff = {},
 ): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
@@ -231,29 +245,23 @@ export function evenOutCalledOffStock(
     awaitGoods(cloud, sale.id, at);
     return;
   }
-  const uneven = cloud.db.all<Uneven>(hasReturns ? WITH_RETURNS : BY_SHELF, {
-    floor: floorId(sale.store_id),
-    sale: sale.id,
-  });
-  for (const { product_id, location, change, back_at, put_back_at } of uneven) {
-    const cause = { product_id, reference_type: 'void', reference_id: sale.id, quantity_change: 1 };
+  const returns = hasReturns ? returnsOf(cloud, sale.id) : [];
+  const moved = [...returns, sale].flatMap((each) => movedFor(cloud, { ...each, store_id: sale.store_id }));
+  // Each shelf gets its own back, unless a return has brought some elsewhere.
+  const goods = Map.groupBy(moved, (row) => `${row.product_id} ${hasReturns ? '' : row.location_id}`);
+  for (const [first, ...others] of goods.values()) {
+    if (!first) continue;
+    const { product_id, location_id } = first;
+    const cause = { product_id, reference_type: 'void', reference_id: sale.id };
     const restockId = voidRestockId(sale.id, product_id);
-    const shelf = cloud.db.get('inventory_locations', location);
-    if (!shelf) continue;
-    const restock = knownMovement(cloud, { ...cause, id: restockId });
+    const restock = knownMovement(cloud, { ...cause, id: restockId, quantity_change: 1 });
     // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
-    const backAt = (hasReturns || wasPacked) && (restock?.created_at ?? at);
-    const time = change > 0 ? (put_back_at ?? cameBackAt ?? back_at) : backAt;
-    const correction = { quantity: withoutDust(-change), created_at: time || undefined };
-    const corrections = isHanded ? correctionsOf(cloud, sale, product_id, correction) : [correction];
-    for (const [index, { quantity, created_at }] of corrections.entries())
-      moveStock(cloud, shelf, {
-        ...(created_at && { created_at }),
-        ...cause,
-        id: restock || change > 0 || index > 0 ? undefined : restockId,
-        quantity_change: quantity,
-        adjustment_type: 'correction',
-        reason: CALLED_OFF,
-      });
+    const backAt = hasReturns || wasPacked ? (restock?.created_at ?? at) : undefined;
+    const location = hasReturns ? ownShelf(cloud, sale, product_id) : location_id;
+    const rest = { location, created_at: backAt ?? cloud.nowIso() };
+    for (const change of stillToMove(sale, [first, ...others], { due: 0, rest, leftAt })) {
+      const isRestock = !restock && change.quantity > 0 && change.created_at === backAt && change.location === location;
+      correct(cloud, change, { ...cause, reason: PUT_RIGHT.calledOff, id: isRestock ? restockId : undefined });
+    }
   }
 }

@@ -880,11 +880,11 @@ describe('back before a count', () => {
   const HOURS = 35 * 24;
 
   test.each([
-    ['are back', [], 1, []],
-    ['count as lost, and that is told, where a crumb had left last month', [-0.001], 60, ['earlier_cash']],
+    ['', []],
+    [', after a crumb that had left last month', [-0.001]],
   ])(
-    'goods that were missing of an order, and are said to have come back last month, %s',
-    async (_, crumbs, gone, told) => {
+    'goods that were missing of an order are back, also where that is said to have been last month%s',
+    async (_, crumbs) => {
       await pass(50);
       // More than there is, so nobody wonders that some of it is missing.
       await cashier.push(
@@ -909,8 +909,7 @@ describe('back before a count', () => {
       expect(taken).not.toContain(false);
       await pass(96);
       await cashier.push();
-      const types = (await messages()).slice(read.length).map(({ type }) => type);
-      expect([Math.round(before - (await stock())), types]).toEqual([gone, told]);
+      expect([Math.round(before - (await stock())), await messages()]).toEqual([1, read]);
     },
   );
 });

@@ -7,7 +7,7 @@ import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
-import { firstText } from '#lib/values.ts';
+import { clamp, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict, found, Refusal } from '../core/refusal.ts';
@@ -140,6 +140,18 @@ export function stockBefore(cloud: Cloud, location: Location, productId: string,
   return withoutDust(stockAt(cloud, location, productId) - since);
 }
 
+/** Why goods of a sale were put right here. */
+export const PUT_RIGHT = { calledOff: 'Order called off', changed: 'Order changed while it was packed' };
+
+/**
+ * A device may say any reason, but not that nobody has moved the goods. What a void has brought back is no such correction,
+ * whoever has booked it.
+ */
+export const isPutRight = ({ id, product_id, reference_id, reason, adjusted_by }: Movement): boolean =>
+  adjusted_by === null &&
+  Object.values(PUT_RIGHT).includes(reason ?? '') &&
+  id !== voidRestockId(reference_id ?? '', product_id);
+
 /** The correction belongs to the count and bears its time, so the next one has seen it too. */
 function holdToCount(cloud: Cloud, location: Location, count: Count): void {
   const { product_id, created_at, found } = count;
@@ -161,14 +173,24 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
   // What somebody counts or changes by hand stays at its time.
   if (!['sale', 'void'].includes(known.reference_type ?? '')) return;
   if (created_at >= known.created_at || (known.location_id ?? location.id) !== location.id) return;
-  // What evens it out bears its time.
-  const { reference_id, product_id } = known;
-  for (const { id } of cloud.db.where('inventory_adjustments', {
-    reference_id,
-    product_id,
-    created_at: known.created_at,
-  }))
-    save(cloud, 'inventory_adjustments', { id, created_at }, { isBackdated: true });
+  // Nor does what was put right here, of which everybody can read the id.
+  if (isPutRight(known)) return;
+  const { reference_id, product_id, quantity_change } = known;
+  const evening = cloud.db
+    .where('inventory_adjustments', { reference_id, product_id, created_at: known.created_at })
+    .filter((row) => isPutRight(row) && (row.location_id ?? location.id) === location.id);
+  const all = sumBy(evening, (row) => row.quantity_change);
+  // What evens it out bears its time, and is no more than that had moved.
+  const evened = clamp(all, Math.min(0, -quantity_change), Math.max(0, -quantity_change));
+  const { reason, reference_type, adjustment_type } = evening[0] ?? known;
+  const cause = { product_id, reference_id, reason, reference_type, adjustment_type };
+  const evenOut = (change: number, at: string) =>
+    applyMovement(cloud, location, { ...cause, id: newSyncUuid(), quantity_change: change, created_at: at });
+  if (evened !== 0) {
+    evenOut(-evened, known.created_at);
+    evenOut(evened, created_at);
+  }
+  save(cloud, 'inventory_adjustments', { id: known.id, created_at }, { isBackdated: true });
   const count = newestCount(cloud, location.id, known.product_id);
   if (count && count.created_at >= created_at && count.created_at < known.created_at)
     holdToCount(cloud, location, count);

@@ -13,7 +13,7 @@ import { assertNotKept } from '../../sales/kept-ids.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
-import { backSince, evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
+import { backSince, evenOutCalledOffStock, evenOutChangedStock, outSince } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
@@ -217,10 +217,6 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   const change = known?.quantity_change ?? changeOf(authored);
   if (change === 0 || isOfSale(authored) === false) return at;
   const [reference_id, product_id] = [firstText(payload.reference_id), productIdOf(authored)];
-  const timesOf = (way: 1 | -1) =>
-    cloud.db
-      .where('inventory_adjustments', { reference_id, product_id })
-      .flatMap((row) => (row.quantity_change * way > 0 ? row.created_at : []));
   if (change < 0) {
     const returnedId = returnedSaleOf(authored);
     const soldAt = noEarlierThanSold(cloud, reference_id, at);
@@ -228,13 +224,16 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
     const leftAt = isTakenHome(cloud, reference_id)
       ? soldAt
       : noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
-    const backAt = backSince(cloud, returnedId ?? reference_id, product_id, returnedId !== null) ?? leftAt;
-    // What leaves again with a return leaves as its like came in.
-    return [leftAt, backAt, ...(returnedId === null ? [] : timesOf(1))].sort()[0] ?? leftAt;
+    // What leaves again with a return leaves as its like came in. But whoever may take goods back may have had them before a
+    // colleague took back the same: then they leave as these came.
+    const moved = returnedId === null ? [] : cloud.db.where('inventory_adjustments', { reference_id, product_id });
+    const cameAt = moved.find((row) => row.quantity_change > 0)?.created_at;
+    const isRefused = cameAt && !cloud.db.get('transactions', reference_id) && mayDo(authored, TAKE_BACK);
+    const backAt = cameAt && !isRefused ? cameAt : backSince(cloud, returnedId ?? reference_id, product_id, cameAt);
+    return [leftAt, backAt ?? cameAt ?? leftAt].sort()[0] ?? leftAt;
   }
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
-  // Nothing comes back before it has left.
-  const [leftAt = at] = timesOf(-1).sort();
+  const leftAt = outSince(cloud, reference_id, { id: known?.id, product_id, quantity_change: change }) ?? at;
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
 
@@ -269,8 +268,8 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   // Two may have packed one order, whose goods are the same movement.
   if (change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
   if (movement.reference_type === 'return') evenOutReturn(cloud, referenceId);
-  const cameBackAt = change > 0 ? movement.created_at : undefined;
-  evenOutChangedStock(cloud, referenceId, cameBackAt);
+  const leftAt = change < 0 ? movement.created_at : undefined;
+  evenOutChangedStock(cloud, referenceId, leftAt);
   const order = cloud.db.get('sales', referenceId);
   if (order && !isTakenHome(cloud, order.id)) {
     if (mayPack && changeOf(authored) < 0) {
@@ -281,8 +280,8 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
     noteRefundOfPacked(cloud, order.id);
   }
   const returnedSaleId = returnedSaleOf(authored);
-  const at = returnedSaleId && change < 0 ? movement.created_at : undefined;
-  evenOutCalledOffStock(cloud, returnedSaleId ?? referenceId, { metReturn: returnedSaleId !== null, at, cameBackAt });
+  const at = returnedSaleId ? leftAt : undefined;
+  evenOutCalledOffStock(cloud, returnedSaleId ?? referenceId, { metReturn: returnedSaleId !== null, at, leftAt });
 }
 
 /** The device adopts the figure, so a movement that comes again is told the stock as it is now. */

@@ -1,0 +1,145 @@
+// Whoever counts has seen what had left for an order by then, and what was back. Nothing that is said of it later changes that.
+
+import { expect, test } from 'vitest';
+import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock } from '#tests/adum.ts';
+import { AKUA, change, LATER, movement, ofSale, RICE, returnOf, sale, voided } from '../testing/operations.ts';
+
+const DAYS = 24;
+
+/** Answers a time before it. */
+async function count(found: number): Promise<string> {
+  await pass(1);
+  const before = ago(0);
+  await pass(1);
+  const metadata = { counted_quantity: found, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  return before;
+}
+
+/** A cashier's, each from another phone. */
+async function say(...rows: [quantity: number, more: JsonRecord][]) {
+  for (const [quantity, more] of rows) {
+    const phone = await cloud.signIn('akosua');
+    await phone.push(ofSale('order', quantity, more));
+  }
+}
+
+const restock = (quantity: number) =>
+  movement(quantity, {
+    adjustment_id: voidRestockId('order', RICE),
+    reference_type: 'void',
+    reference_id: 'order',
+  });
+
+async function expectAllInStock(held: number) {
+  await pass(4 * DAYS);
+  await manager.push();
+  expect([await stock(), await messages()]).toEqual([held, []]);
+}
+
+test.each<[string, (before: string, restockedAt: string) => [number, JsonRecord][]]>([
+  ['nothing', () => []],
+  ['that 50 more had come back', (timestamp) => [[50, { timestamp }]]],
+  [
+    'that a crumb had come back with them, and then that it was earlier',
+    (before, restockedAt) => [restockedAt, before].map((timestamp) => [0.001, { adjustment_id: 'crumb', timestamp }]),
+  ],
+])('goods of a changed order are in stock after its void, though a cashier says %s', async (_, rows) => {
+  const held = await stock();
+  await cashier.push(sale('order', 60, { ...LATER, ...AKUA }));
+  const items = [{ id: 'order-line', quantity: 59 }];
+  await manager.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+  const stockCapturedAt = ago(0);
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt } });
+  await rep.push(ofSale('order', -59), packed, change('order', { fulfillment_status: 'delivered' }));
+  const before = await count(held - 59);
+  // The losses of that month have been read. Then the customer brings all of it back.
+  await pass(35 * DAYS);
+  const undone = { at: ago(0), refundedCents: 0, refundedBy: { cash: 59 * 3200 } };
+  const called = { payment_status: 'cancelled', outcome: 'voided', metadata: { stockCapturedAt, void: undone } };
+  expect(await areTaken(manager, sale('order', 59, { ...AKUA, ...called }), restock(59))).toEqual([true, true]);
+  await pass(1);
+  const [back] = await cloud.rows('inventory_adjustments', { reference_id: 'order', quantity_change: 59 });
+  await say(...rows(before, back.created_at));
+  await expectAllInStock(held);
+});
+
+test('nor does a sale say of itself when its goods were missing', async () => {
+  const held = await stock();
+  // Only an order is packed. This one is taken home.
+  const details = { shortPick: { lines: [], decidedAt: ago(0) } };
+  await cashier.push(sale('order', 50, { ...AKUA, metadata: details }), ofSale('order', -50));
+  const timestamp = await count(held - 50);
+  await pass(35 * DAYS);
+  const back = movement(1, {
+    reference_type: 'return',
+    reference_id: 'back',
+    metadata: { originalTransactionId: 'order' },
+  });
+  expect(await areTaken(manager, returnOf('order', 1, { id: 'back', ...AKUA }), back)).toEqual([true, true]);
+  await pass(1);
+  const undone = sale('order', 50, { ...AKUA, outcome: 'voided', ...voided(ago(0), { cash: 49 * 3200 }, 3200) });
+  expect(await areTaken(manager, undone, restock(49))).toEqual([true, true]);
+  await pass(1);
+  await say([50, { timestamp }]);
+  await expectAllInStock(held);
+});
+
+test.each([
+  ['as much came back', 10],
+  ['50 came back', 50],
+])(
+  'a cancelled order takes nothing off the shelf, though 10 bags are said to have left for it, and %s',
+  async (_, quantity) => {
+    const held = await stock();
+    await cashier.push(sale('order', 10, { ...LATER, ...AKUA }));
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    const timestamp = await count(held);
+    await pass(35 * DAYS);
+    await say([-10, { timestamp }], [quantity, { timestamp }]);
+    await expectAllInStock(held);
+  },
+);
+
+test('what evens goods out stays with them, whoever repeats it with another time', async () => {
+  const held = await stock();
+  await cashier.push(sale('order', 10, { ...LATER, ...AKUA }));
+  await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  const timestamp = await count(held);
+  await pass(35 * DAYS);
+  await say([50, {}]);
+  const [evening] = await cloud.rows('inventory_adjustments', { reference_id: 'order', quantity_change: -50 });
+  await say([-50, { adjustment_id: evening.id, reference_type: 'void', timestamp }]);
+  await expectAllInStock(held);
+});
+
+test('goods that two people took back came once, also where somebody counted in between', async () => {
+  const held = await stock();
+  await cashier.push(sale('sold', 3), ofSale('sold', -3));
+  const other = await cloud.signIn('kwabena');
+  const ofReturn = (reference_id: string, quantity: number, timestamp: string) =>
+    movement(quantity, {
+      reference_type: 'return',
+      reference_id,
+      timestamp,
+      metadata: { originalTransactionId: 'sold' },
+    });
+  await pass(1);
+  const first = ago(0);
+  await count(held);
+  await pass(1);
+  expect(await areTaken(manager, returnOf('sold', 3, { id: 'second' }), ofReturn('second', 3, ago(0)))).toEqual([
+    true,
+    true,
+  ]);
+  // That till had no network. It is told that the goods had come back already, and takes them out again.
+  expect(await areTaken(other, returnOf('sold', 3, { id: 'first' }), ofReturn('first', 3, first))).toEqual([
+    false,
+    true,
+  ]);
+  await pass(1);
+  await other.push(ofReturn('first', -3, ago(0)));
+  expect(await stock()).toBe(held);
+});
