@@ -260,15 +260,16 @@ export class Database {
     return [this.#takenBack, ...tables.map((table) => this.#writes.get(table) ?? 0)].join();
   }
 
-  #writeNewest(tables: Iterable<TableName> = this.#unwritten.keys()): void {
-    if (this.#unwritten.size === 0) return;
-    for (const table of tables) {
-      const row = this.#unwritten.get(table);
-      if (!row) continue;
-      const { names, insert } = sqlOf(table);
-      this.#write(insert, valuesOf(row, names));
-      this.#unwritten.delete(table);
-    }
+  #writeNewest(): void {
+    if (this.#unwritten.size > 0) for (const table of this.#unwritten.keys()) this.#writeNewestOf(table);
+  }
+
+  #writeNewestOf(table: TableName): void {
+    const row = this.#unwritten.get(table);
+    if (!row) return;
+    const { names, insert } = sqlOf(table);
+    this.#write(insert, valuesOf(row, names));
+    this.#unwritten.delete(table);
   }
 
   #finishReading(): void {
@@ -295,7 +296,7 @@ export class Database {
 
   /** The statement gives the place of each row, and then its columns. */
   #rows(table: TableName, sql: string, values: Stored[]): StoredRow[] {
-    this.#writeNewest([table]);
+    this.#writeNewestOf(table);
     if (this.#depth > 0 && this.#isEmpty(table)) return [];
     const statement = this.#prepared(sql);
     statement.setReturnArrays(true);
@@ -347,7 +348,7 @@ export class Database {
     const { primaryKey } = tableOf(table);
     const key = valuesOf(row, primaryKey);
     const isUnwritten = before !== undefined && before === this.#unwritten.get(table);
-    if (!isUnwritten) this.#writeNewest([table]);
+    if (!isUnwritten) this.#writeNewestOf(table);
     if (!before || isUnwritten) {
       this.#finishReading();
       this.#unwritten.set(table, row);
