@@ -45,16 +45,15 @@ export function assertOwnRecords(cloud: Cloud, store: Row<'stores'>, ...rows: Js
 }
 
 /** For what was sold or paid at a till, which a refusal would only hide. The links in `judged` are left to the caller. */
-export const withoutForeignLinks = (
+export function withoutForeignLinks(
   cloud: Cloud,
   store: Row<'stores'>,
   row: JsonRecord,
   judged: readonly string[] = [],
-): JsonRecord =>
-  omit(
-    row,
-    foreignLinksOf(cloud, store, row).filter((field) => !judged.includes(field)),
-  );
+): JsonRecord {
+  const foreign = foreignLinksOf(cloud, store, row).filter((field) => !judged.includes(field));
+  return foreign.length > 0 ? omit(row, foreign) : row;
+}
 
 /** Those whose rows are an outlet's. Every new sale asks, so they are found once. */
 const outletTablesWith = <C extends Parameters<typeof tablesWith>[0]>(column: C) =>

@@ -118,8 +118,9 @@ function withOwnLinks(authored: AuthoredOperation): AuthoredOperation {
     ];
     return withoutForeignLinks(cloud, actor.store, others.length > 0 ? omit(row, others) : row, judged);
   };
-  const { transaction, items, ...payload } = authored.payload;
-  const lines = items ?? asRecord(transaction).items;
+  const { payload } = authored;
+  const { transaction } = payload;
+  const lines = payload.items ?? asRecord(transaction).items;
   return {
     ...authored,
     payload: {

@@ -170,11 +170,13 @@ export function actorFor(
   const businessOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
   const isNear = (id: string) => id === storeId || (isShared && businessOf(id) === businessOf(storeId));
 
-  const findActor = (userId: string, storeIds: string[], atMs: number) =>
-    storeIds
-      .filter(isNear)
-      .map((id) => actorAt(userId, jobOf(cloud, caller, id, userId), atMs))
-      .find((actor) => actor !== undefined);
+  const findActor = (userId: string, storeIds: string[], atMs: number): Actor | undefined => {
+    for (const id of storeIds) {
+      const actor = isNear(id) ? actorAt(userId, jobOf(cloud, caller, id, userId), atMs) : undefined;
+      if (actor) return actor;
+    }
+    return undefined;
+  };
   const writerOf = ({ userId, storeId: homeId, atMs }: Author) => {
     const then = findActor(userId, [storeId, homeId], atMs);
     if (then && can(then, 'sales:create')) return then;

@@ -78,12 +78,12 @@ const isCount = ({ payload }: AuthoredOperation): boolean => readStockCount(payl
 
 const productIdOf = (authored: AuthoredOperation): string =>
   once(authored, 'product', ({ entityId, payload }) =>
-    requireText({ product_id: entityId.split(':').at(-1), ...payload }, 'product_id'),
+    requireText('product_id' in payload ? payload : { product_id: entityId.split(':').at(-1) }, 'product_id'),
   );
 
 const changeOf = (authored: AuthoredOperation): number =>
   once(authored, 'change', ({ payload }) =>
-    requireNumber({ quantity_change: payload.delta, ...payload }, 'quantity_change'),
+    requireNumber('quantity_change' in payload ? payload : { quantity_change: payload.delta }, 'quantity_change'),
   );
 
 /** The first stock of a listed product has an id that anybody can work out, and comes from whoever lists products. */
