@@ -23,8 +23,10 @@ async function lost(): Promise<number> {
 interface Way {
   /** The next transfer leaves before the last one is received. */
   leavesFirst?: boolean;
-  /** Each in so many lines, while the shop sells ten. */
+  /** Each in so many lines. */
   lines?: number;
+  /** What the shop sells each time that they come there. */
+  sells?: number;
   /** The warehouse sends to the shop each time, and nothing goes back. */
   isDelivery?: boolean;
 }
@@ -32,9 +34,11 @@ interface Way {
 test.each<[string, Way, number]>([
   ['back and forth', {}, 30],
   ['on before they have come', { leavesFirst: true }, 30],
-  ['back and forth in many lines, of which the shop sells one', { lines: 3 }, 30],
+  ['back and forth in many lines, of which the shop sells one', { lines: 3, sells: 10 }, 30],
+  ['back and forth, while the shop sells as many others', { sells: 35 }, 30],
   ['to the shop, each time before the last have come', { isDelivery: true, leavesFirst: true }, 0],
-])('goods that are sent %s for three weeks', async (_, { leavesFirst, lines = 1, isDelivery }, expected) => {
+])('goods that are sent %s for three weeks', async (_, way, expected) => {
+  const { leavesFirst, lines = 1, sells = 0, isDelivery } = way;
   let keeper = await signInKeeper();
   const shop = floorId(manager.storeId);
   const places = isDelivery ? [warehouse, shop] : [shop, warehouse];
@@ -53,10 +57,10 @@ test.each<[string, Way, number]>([
     keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
     const next = leavesFirst ? await send() : null;
     await keeper.succeed('POST', `/transfers/${onItsWay}/receive`);
-    if (lines > 1 && places[0] === shop) {
+    if (sells > 0 && places[0] === shop) {
       await pass(0.02);
-      await cashier.push(sale(`sold-${turn}`, 10), ofSale(`sold-${turn}`, -10));
-      sold += 10;
+      await cashier.push(sale(`sold-${turn}`, sells), ofSale(`sold-${turn}`, -sells));
+      sold += sells;
       await pass(0.02);
     }
     onItsWay = next ?? (await send());

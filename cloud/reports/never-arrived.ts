@@ -19,9 +19,9 @@ const RECENT = "t.updated_at > strftime('%Y-%m-%dT%H:%M:%fZ', @now, '-28 days')"
 /** All that one transfer has sent of a product. */
 const LEGS = `SELECT m.reference_id AS transfer, m.product_id, -sum(m.quantity_change) AS quantity, m.adjusted_by AS sender,
     ${placeSql('m.location_id')} AS source, min(m.created_at) AS left_at, came.store_id, came.created_at AS came_at,
-    came.location_id AS destination, ${placeSql('came.location_id')} AS place
+    max(0, came.quantity_before) AS beside, came.location_id AS destination, ${placeSql('came.location_id')} AS place
   FROM transfers t JOIN inventory_adjustments m ON m.reference_id = t.id AND m.quantity_change < 0 AND ${IS_SENT}
-  LEFT JOIN (SELECT reference_id, product_id, store_id, location_id, min(created_at) AS created_at
+  LEFT JOIN (SELECT reference_id, product_id, store_id, location_id, quantity_before, min(created_at) AS created_at
     FROM inventory_adjustments WHERE reference_id IN (SELECT t.id FROM transfers t WHERE ${RECENT}) AND quantity_change > 0
     GROUP BY reference_id, product_id) came ON came.reference_id = t.id AND came.product_id = m.product_id
   WHERE ${RECENT} GROUP BY t.id, m.product_id`;
@@ -34,12 +34,12 @@ const broughtSql = (leg: string, until: string) => `max(${leg}.quantity, (SELECT
     AND other.came_at BETWEEN ${leg}.came_at AND ${until}))`;
 
 /**
- * They stayed for three days, or somebody else has counted or sold as many there. Whoever drives a van reads what is put into
- * it.
+ * They stayed for three days, or somebody else has counted them there, or sold more than lay beside them. Whoever drives a van
+ * reads what is put into it.
  */
 const wereMetSql = (leg: string, until: string) => `(julianday(${until}) - julianday(${leg}.came_at) >= 3
   OR EXISTS (SELECT 1 FROM inventory_locations WHERE id = ${leg}.destination AND location_type = 'agent_bag')
-  OR ${broughtSql(leg, until)} <= (SELECT total(iif(met.reference_type = 'count', 1e9, -met.quantity_change))
+  OR ${leg}.beside + ${broughtSql(leg, until)} <= (SELECT total(iif(met.reference_type = 'count', 1e9, -met.quantity_change))
     FROM inventory_adjustments met WHERE met.product_id = ${leg}.product_id AND met.store_id = ${leg}.store_id
       AND coalesce(met.location_id, ${FLOOR}) = ${leg}.destination
       AND met.created_at BETWEEN ${leg}.came_at AND ${until}

@@ -273,8 +273,8 @@ export function giveWay(cloud: Cloud, known: Movement): void {
   const movement_id = moveAside(cloud, 'inventory_adjustments', known);
   for (const count of cloud.db.where('stock_counts', { movement_id: known.id }))
     save(cloud, 'stock_counts', { ...count, movement_id });
-  // A count names itself, and so do its corrections.
-  for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }))
+  // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
+  for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
   renameNews(cloud, ['earlier_losses'], known.id, movement_id);
 }

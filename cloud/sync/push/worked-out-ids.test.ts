@@ -1,6 +1,7 @@
 // Tills and cloud derive the ids of some rows from their sale. Whoever knows the sale can use such an id before them.
 
 import { beforeEach, expect, test } from 'vitest';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import {
   codCollectCreditIdForSale,
@@ -134,4 +135,16 @@ test('goods of an order leave and come back as it says, whatever had their id', 
   expect(await outcomes(cashier, ...own, ...more)).toEqual(['refused', 'taken', 'refused', 'refused']);
   expect(await outcomes(manager, ofSale('order', -5, { adjustment_id: taken }))).toEqual(['taken']);
   expect((await stock()) - before).toBe(-6);
+});
+
+test('the goods of a sale keep its name, though a movement gives way under the same id', async () => {
+  const before = await stock();
+  const [{ id: known }] = await cloud.rows('inventory_adjustments', { product_id: RICE });
+  // What the cloud calls the goods of "third", whose own id is taken.
+  const id = seededUuid(`movement:${known}:${RICE}:sale:third:-1`);
+  await cashier.push(sale(id, 50), ofSale(id, -50));
+  await cashier.push(sale('second', 1), ofSale('second', -1, { adjustment_id: id }));
+  await cashier.push(sale('third', 1), ofSale('third', -1, { adjustment_id: known }));
+  expect(await areTaken(cashier, ofSale(id, -50))).toEqual([false]);
+  expect(await stock()).toBe(before - 52);
 });
