@@ -29,12 +29,19 @@ export const awaitVisit = (
   awaited: Omit<Row<'awaited_visits'>, 'is_payment'> & { is_payment: boolean },
 ) => save(cloud, 'awaited_visits', awaited);
 
-/** Call when a visit is saved. */
-export function linkToVisit(cloud: Cloud, { id: visit_id, agent_user_id, store_id }: Row<'agent_visits'>): void {
+/** Call when a visit is saved. Answers what sales count there from now on. */
+export function linkToVisit(
+  cloud: Cloud,
+  { id: visit_id, agent_user_id, store_id }: Row<'agent_visits'>,
+): Row<'transactions'>[] {
+  const linked: Row<'transactions'>[] = [];
   for (const { id, user_id, is_payment } of cloud.db.where('awaited_visits', { visit_id })) {
     if (user_id === agent_user_id)
       for (const table of is_payment ? (['credit_transactions'] as const) : SALES)
         if (cloud.db.get(table, id)?.store_id === store_id) save(cloud, table, { id, visit_id });
     remove(cloud, 'awaited_visits', { id });
+    const sale = cloud.db.get('transactions', id);
+    if (sale?.visit_id === visit_id) linked.push(sale);
   }
+  return linked;
 }

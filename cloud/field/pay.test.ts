@@ -338,6 +338,41 @@ test('a visit that came to nothing stays in its month, and one that was begun by
   expect(await messages()).toMatchObject([{ type: 'earlier_day' }]);
 });
 
+test('a visit that is sent without its end has ended by then', async () => {
+  await pass(50);
+  await rep.push(ended('visit', 2, { ended_at: null }));
+  const end = ago(0);
+  await pass(LAST_MONTH);
+  await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, ended_at: ago(2) }, 'update'));
+  expect((await cloud.row('agent_visits', 'visit')).ended_at.slice(0, 16)).toBe(end.slice(0, 16));
+});
+
+test.each([
+  ['transactions', 'metadata'],
+  ['sales', 'metadata'],
+  ['sales', 'source'],
+  ['orders', 'metadata'],
+])(
+  'what was handed over as it was sold counts on that day, whatever `%s` say later in their %s',
+  async (type, column) => {
+    await pass(50);
+    await rep.push(
+      visit('visit'),
+      sale('sold', 5, { visit_id: 'visit', metadata: { fulfillmentStatus: 'delivered' } }),
+    );
+    await pass(LAST_MONTH);
+    await rep.snapshot();
+    const said = { fulfillment_status: 'delivered', [column]: { fulfillmentStatus: 'delivered', deliveredAt: ago(0) } };
+    const row =
+      type === 'transactions'
+        ? { ...sale('sold', 5, said), operation: 'update' }
+        : operation(type, { id: 'sold', ...said }, 'update');
+    await rep.push(row);
+    const counted = { booked_cents: 0, van_sale_cents: 16_000 };
+    expect([await figures(LAST_MONTH), await figures()]).toMatchObject([counted, { van_sale_cents: 0 }]);
+  },
+);
+
 const feedback = (created_at = ago(0)) =>
   operation('agent_visit_activities', {
     visit_id: 'visit',
@@ -455,6 +490,27 @@ describe('a phone on which a Sales Rep signed in once, and that had no network s
     await later(24);
     await rep.push();
     expect(await messages()).toMatchObject([{ type: 'earlier_cash', body: expect.stringContaining(what) }]);
+  });
+
+  test('adds no order unread that comes ahead of a visit of today', async () => {
+    await later(LAST_MONTH);
+    const named = { visit_id: 'today', created_at: ago(LAST_MONTH - 1) };
+    await silent.push(sale('booked', 5, { ...AT_DOOR, ...AKUA, ...named }), visit('today'));
+    await pass(24);
+    await rep.push();
+    expect(await messages()).toMatchObject([{ body: expect.stringContaining('change of 1 order (Yaw') }]);
+  });
+
+  test.each([
+    ['nothing else', []],
+    ['a note that the day had ended it', [{ notes: ENDED_WITH_DAY.self }]],
+  ])('discards no visit that its rep has ended with a reason, whatever it says before: %s', async (_, said) => {
+    const change = (more: JsonRecord, kind: 'update' | 'delete') =>
+      operation('agent_visits', { id: 'fruitless', agent_user_id: rep.userId, ...more }, kind);
+    await rep.push(ended('fruitless', 2, { unproductive_reason: 'price_objection' }));
+    await later(5 * 24);
+    await silent.push(...said.map((more) => change(more, 'update')), change({ deleted: true }, 'delete'));
+    expect((await cloud.row('agent_visits', 'fruitless')).deleted_at).toBeNull();
   });
 
   test('bothers nobody in the same month', async () => {

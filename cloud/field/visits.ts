@@ -7,7 +7,7 @@ import { ALL_RIGHTS, type Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { missingIn, pick, textList } from '../core/input.ts';
+import { missingIn, omit, pick, textList } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { type SaveOptions, save } from '../core/rows.ts';
 import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
@@ -84,21 +84,27 @@ export function saveVisit(
 ): Row<'agent_visits'> {
   const start = firstText(change.started_at, known?.started_at);
   const isBefore = (parseTimeMs(change.ended_at) ?? Infinity) < (parseTimeMs(start) ?? 0);
-  const visit = save(cloud, 'agent_visits', isBefore ? { ...change, ended_at: start } : change, options);
+  // Else its end could be chosen once the month is over.
+  const lacksEnd = (change.status ?? known?.status) === 'ended' && !firstText(change.ended_at, known?.ended_at);
+  const end = isBefore ? start : lacksEnd ? cloud.nowIso() : undefined;
+  const visit = save(cloud, 'agent_visits', end ? { ...change, ended_at: end } : change, options);
   const isMoved = visit.ended_at !== known?.ended_at || visit.started_at !== known?.started_at;
   if (visit.ended_at && isMoved && !visit.deleted_at) tellOfVisitAtOnce(cloud, store, visit);
   return visit;
 }
 
 /** Nobody ended it, nor said why it came to nothing. Its rep may have ended or discarded it on another phone before. */
-export const wentWithDay = ({ notes }: Row<'agent_visits'>): boolean =>
-  [...Object.values(ENDED_WITH_DAY), STALE_VISIT_POLICY_NOTE].includes(notes ?? '');
+export const wentWithDay = ({ notes }: { notes?: unknown }): boolean =>
+  [...Object.values(ENDED_WITH_DAY), STALE_VISIT_POLICY_NOTE].some((note) => note === notes);
 
-/** An ended visit keeps its end, and a second end may only add what the first lacked, unless it went with its day. */
+/**
+ * An ended visit keeps its end, and a second end may only add what the first lacked, unless it went with its day. That is
+ * noted with the end alone.
+ */
 export function lackedBy(visit: Row<'agent_visits'>, end: JsonRecord): JsonRecord {
   const endedAt = firstText(end.ended_at);
   if (wentWithDay(visit) && endedAt && visit.ended_at && endedAt < visit.ended_at) return pick(end, END_FIELDS);
-  return missingIn(visit, end);
+  return missingIn(visit, wentWithDay(end) ? omit(end, ['notes']) : end);
 }
 
 /**

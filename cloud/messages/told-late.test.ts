@@ -24,6 +24,7 @@ import { floorId, isolationId } from '../stock/locations.ts';
 import {
   AKUA,
   AT_DOOR,
+  change,
   LATER,
   ledgerRow,
   movement,
@@ -563,6 +564,30 @@ test('store credit that is younger than the debt that it pays is told of, whatev
   expect(await readBy(manager, 'earlier_cash')).toEqual([
     expect.stringContaining('₵160.00 more of store credit spent'),
   ]);
+});
+
+test("cash that is dated back is told of, though the owner's change of that order goes up with it", async () => {
+  const signIn = async (person: 'akosua' | 'abena') => {
+    const till = await cloud.signIn(person, 'adum', 'SHARED_TILL');
+    return { till, ...(await till.succeed('POST', '/sync/schema-handshake', {})) };
+  };
+  const hers = await signIn('akosua');
+  await hers.till.push(sale('order', 5, AT_DOOR));
+  const owner = await signIn('abena');
+  await owner.till.pull();
+  await pass(24);
+  const at = ago(0);
+  const by = ({ outbox_author_token }: JsonRecord, row: PushedOperation) => ({ ...made(row, at), outbox_author_token });
+  const paid = { ...AT_DOOR, payment_status: 'completed', metadata: { ...AT_DOOR.metadata, paidAt: at } };
+  await pass(43);
+  const { till } = await signIn('akosua');
+  await till.push(
+    by(owner, change('order', { metadata: { expectedDeliveryAt: ago(-48) }, base_version: 2 })),
+    by(hers, sale('order', 5, paid)),
+  );
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringContaining('₵160.00 more')]);
 });
 
 test("a debt that the cloud had booked in its till's place is told of as if it had come with its sale", async () => {

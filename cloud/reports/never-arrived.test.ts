@@ -5,7 +5,7 @@ import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { cashier, cloud, manager, pass, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { floorId } from '../stock/locations.ts';
-import { ofSale, RICE, sale } from '../testing/operations.ts';
+import { movement, ofSale, RICE, sale } from '../testing/operations.ts';
 
 const { warehouseId: warehouse } = DEMO_BUSINESS;
 
@@ -29,6 +29,8 @@ interface Way {
   sells?: number;
   /** The warehouse sends to the shop each time, and nothing goes back. */
   isDelivery?: boolean;
+  /** Somebody finds a crumb elsewhere, and names the transfer. */
+  findsCrumbs?: boolean;
 }
 
 test.each<[string, Way, number]>([
@@ -36,11 +38,13 @@ test.each<[string, Way, number]>([
   ['on before they have come', { leavesFirst: true }, 30],
   ['back and forth in many lines, of which the shop sells one', { lines: 3, sells: 10 }, 30],
   ['back and forth, while the shop sells as many others', { sells: 35 }, 30],
+  ['back and forth, with crumbs elsewhere that name them', { findsCrumbs: true }, 30],
   ['to the shop, each time before the last have come', { isDelivery: true, leavesFirst: true }, 0],
 ])('goods that are sent %s for three weeks', async (_, way, expected) => {
-  const { leavesFirst, lines = 1, sells = 0, isDelivery } = way;
+  const { leavesFirst, lines = 1, sells = 0, isDelivery, findsCrumbs } = way;
   let keeper = await signInKeeper();
   const shop = floorId(manager.storeId);
+  const { id: elsewhere } = await (await cloud.signIn('abena')).succeed('POST', '/warehouses', { name: 'Second' });
   const places = isDelivery ? [warehouse, shop] : [shop, warehouse];
   const held = [await stock(), await stock(warehouse)];
   const items = Array.from({ length: lines }, () => ({ product_id: RICE, quantity: 30 / lines }));
@@ -56,6 +60,8 @@ test.each<[string, Way, number]>([
     await pass(70);
     keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
     const next = leavesFirst ? await send() : null;
+    const crumb = { adjustment_type: 'restock', reference_type: 'manual', reference_id: onItsWay };
+    if (findsCrumbs) await keeper.push(movement(0.000001, { ...crumb, location_id: elsewhere }));
     await keeper.succeed('POST', `/transfers/${onItsWay}/receive`);
     if (sells > 0 && places[0] === shop) {
       await pass(0.02);

@@ -23,7 +23,7 @@ const LEGS = `SELECT m.reference_id AS transfer, m.product_id, -sum(m.quantity_c
   FROM transfers t JOIN inventory_adjustments m ON m.reference_id = t.id AND m.quantity_change < 0 AND ${IS_SENT}
   LEFT JOIN (SELECT reference_id, product_id, store_id, location_id, quantity_before, min(created_at) AS created_at
     FROM inventory_adjustments WHERE reference_id IN (SELECT t.id FROM transfers t WHERE ${RECENT}) AND quantity_change > 0
-    GROUP BY reference_id, product_id) came ON came.reference_id = t.id AND came.product_id = m.product_id
+      AND reference_type = 'transfer' GROUP BY reference_id, product_id) came ON came.reference_id = t.id AND came.product_id = m.product_id
   WHERE ${RECENT} GROUP BY t.id, m.product_id`;
 
 const FLOOR = "(SELECT id FROM inventory_locations WHERE store_id = met.store_id AND location_type = 'floor')";

@@ -78,7 +78,8 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   const above = firstNumber(sent.version);
 
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
-  const source = { ...asRecord(sale.source), ...openDetails(cloud, transaction, sent.source), ...dates };
+  const said = openDetails(cloud, transaction, sent.source);
+  const source = { ...asRecord(sale.source), ...said, ...dates, ...delivered };
   const savedSale = save(
     cloud,
     'sales',

@@ -10,7 +10,7 @@ import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { entriesNaming } from '../customers/ledger.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, othersInCharge } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROUNDING_CENTS } from './returns.ts';
 
@@ -72,12 +72,17 @@ export function lostMoney(cloud: Cloud): { saleId: string; cents: number }[] {
     });
 }
 
-/** Who has changed the sale, or what hangs on it. What was due, and done by nobody, is its seller's. */
+/**
+ * Who has changed the sale, or what hangs on it: of several people, one whom somebody reads about. What was due, and done by
+ * nobody, is its seller's.
+ */
 export function changedBy(cloud: Cloud, saleId: string): string | null {
   const names = ({ row }: { row: JsonRecord }) =>
     [row.id, row.transaction_id, row.sale_id, row.payment_ref].includes(saleId);
-  const { by } = cloud.changes.find(names) ?? { by: cloud.userId };
-  return by ?? cloud.db.get('transactions', saleId)?.cashier_id ?? null;
+  const { store_id = '', cashier_id = null } = cloud.db.get('transactions', saleId) ?? {};
+  const people = new Set(cloud.changes.filter(names).map(({ by }) => by ?? cashier_id));
+  if (people.size < 2) return [...people, cloud.userId ?? cashier_id][0] ?? null;
+  return [...people].find((by) => othersInCharge(cloud, store_id, by).length > 0) ?? null;
 }
 
 /** `by`: whose change it was. */

@@ -34,9 +34,9 @@ interface Delivery {
 export function deliveryTimes(cloud: Cloud, { before, stage, known, sent, at, placedAt }: Delivery): JsonRecord {
   if (!DELIVERED.includes(stage)) return {};
   const isFirst = !DELIVERED.includes(before);
-  // Whoever delivers it says when, and nobody beforehand.
-  const details = isFirst ? sent : [...known, ...sent];
-  const said = details.map(deliveredAtOf).find((time) => time !== null && time <= cloud.nowIso());
+  // Whoever delivers it says when, and nobody before or after that: what was handed over as it was sold has no such time.
+  const said = (isFirst ? sent : known).map(deliveredAtOf).find((time) => time !== null && time <= cloud.nowIso());
   const time = said && placedAt && said < placedAt ? placedAt : (said ?? (isFirst ? at : null));
-  return time ? { deliveredAt: time, delivered_at: time } : {};
+  // Without a time, what a later row says of it goes.
+  return { deliveredAt: time ?? undefined, delivered_at: time ?? undefined };
 }

@@ -430,7 +430,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const delivered = deliveryTimes(cloud, {
     before: before ? known?.fulfillment_status : stage,
     stage,
-    known: [before?.metadata, known?.source],
+    known: before ? [before.metadata, known?.source] : [sent.metadata],
     sent: [sent.metadata],
     at: cloud.nowIso(),
     placedAt: known?.placed_at ?? firstText(sent.created_at) ?? cloud.nowIso(),

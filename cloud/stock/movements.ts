@@ -301,9 +301,10 @@ function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMov
   const ofItself = counted === undefined ? null : id;
   const reference_type = firstText(movement.reference_type, ofItself && 'count');
   const named = firstText(movement.reference_id, ofItself);
+  const isOthers = named !== null && isByHand({ reference_type }) && hasShippedGoods(cloud, named);
   const isSales = !OF_SALE.includes(reference_type) && cloud.db.get('transactions', named) !== undefined;
   const isOther = reference_type === 'count' && isOtherCount(cloud, location, movement, named);
-  const reference_id = isSales || isOther ? ownName() : named;
+  const reference_id = isSales || isOthers || isOther ? ownName() : named;
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   let count = newestCount(cloud, location.id, product_id);

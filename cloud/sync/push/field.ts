@@ -1,4 +1,5 @@
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
 import { pick } from '../../core/input.ts';
@@ -106,7 +107,14 @@ export const agent_visits: EntityHandler = {
     if (visit.started_at !== known?.started_at) {
       tellOfEarlierPay(cloud, authored.actor, ['visit', id], visit.started_at, () => visitText(cloud, visit));
     }
-    linkToVisit(cloud, visit);
+    for (const sale of linkToVisit(cloud, visit))
+      tellOfEarlierPay(
+        cloud,
+        authored.actor,
+        ['order', sale.id],
+        sale.created_at,
+        () => `order #${orderNumber(sale.id, sale.payment_ref)}`,
+      );
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
   },
