@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock } from '#tests/adum.ts';
+import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { AKUA, change, LATER, movement, ofSale, RICE, returnOf, sale, voided } from '../testing/operations.ts';
 
 const DAYS = 24;
@@ -64,6 +65,28 @@ test.each<[string, (before: string, restockedAt: string) => [number, JsonRecord]
   const [back] = await cloud.rows('inventory_adjustments', { reference_id: 'order', quantity_change: 59 });
   await say(...rows(before, back.created_at));
   await expectAllInStock(held);
+});
+
+test('each of two shelves has its goods back with the void, though a cashier says that some had come back before', async () => {
+  const { warehouseId: location_id } = DEMO_BUSINESS;
+  const held = [await stock(), await stock(location_id)];
+  await cashier.push(sale('order', 60, { ...LATER, ...AKUA }));
+  const items = [{ id: 'order-line', quantity: 59 }];
+  await manager.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  await rep.push(ofSale('order', -30), ofSale('order', -29, { location_id }), packed);
+  await pass(1);
+  const timestamp = ago(0);
+  await pass(1);
+  const metadata = { counted_quantity: await stock(location_id), counted_at: ago(0) };
+  await manager.push(movement(0, { location_id, adjustment_type: 'recount', metadata }));
+  await pass(1);
+  // Its till had not heard that it was packed.
+  const undone = sale('order', 59, { ...AKUA, outcome: 'voided', ...voided(ago(0), { cash: 59 * 3200 }) });
+  expect(await areTaken(manager, undone)).toEqual([true]);
+  await pass(1);
+  await say([20, { timestamp, location_id }]);
+  expect([await stock(), await stock(location_id)]).toEqual(held);
 });
 
 test('nor does a sale say of itself when its goods were missing', async () => {

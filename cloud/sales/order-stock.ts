@@ -25,6 +25,9 @@ import { isTakenHome } from './transactions.ts';
 
 const BY_NOBODY = 'adjusted_by IS NULL';
 
+/** What a void brings back is no mere correction, whoever has booked it: nobody can say later that it was earlier. */
+const BACK = 'Back as the order was called off';
+
 /** With the shelf of each, which earlier outlets leave out for the floor. */
 const movedFor = (cloud: Cloud, { id, store_id }: Pick<Sale, 'id' | 'store_id'>) =>
   cloud.db
@@ -114,9 +117,8 @@ const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale
 const hasMetReturn = (cloud: Cloud, { id }: Sale): boolean =>
   returnState(cloud, id) !== null ||
   cloud.db.number(
-    `SELECT count(*) FROM inventory_adjustments WHERE reference_id = ? AND ${BY_NOBODY} AND reason = ?`,
+    `SELECT count(*) FROM inventory_adjustments WHERE reference_id = ? AND ${BY_NOBODY} AND reference_type = 'void'`,
     id,
-    PUT_RIGHT.calledOff,
   ) > 0;
 
 /** Whatever a till takes for such an order or puts back, the right quantity is left in the end. */
@@ -260,8 +262,11 @@ export function evenOutCalledOffStock(
     const location = hasReturns ? ownShelf(cloud, sale, product_id) : location_id;
     const rest = { location, created_at: backAt ?? cloud.nowIso() };
     for (const change of stillToMove(sale, [first, ...others], { due: 0, rest, leftAt })) {
-      const isRestock = !restock && change.quantity > 0 && change.created_at === backAt && change.location === location;
-      correct(cloud, change, { ...cause, reason: PUT_RIGHT.calledOff, id: isRestock ? restockId : undefined });
+      const isBack = change.quantity > 0 && change.created_at === rest.created_at && change.location === location;
+      const isRestock = isBack && !restock && backAt !== undefined;
+      // Of what is heard to have left only now, its till may still say when it came back.
+      const reason = isRestock || (isBack && !leftAt) ? BACK : PUT_RIGHT.calledOff;
+      correct(cloud, change, { ...cause, reason, id: isRestock ? restockId : undefined });
     }
   }
 }

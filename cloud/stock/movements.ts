@@ -143,14 +143,9 @@ export function stockBefore(cloud: Cloud, location: Location, productId: string,
 /** Why goods of a sale were put right here. */
 export const PUT_RIGHT = { calledOff: 'Order called off', changed: 'Order changed while it was packed' };
 
-/**
- * A device may say any reason, but not that nobody has moved the goods. What a void has brought back is no such correction,
- * whoever has booked it.
- */
-export const isPutRight = ({ id, product_id, reference_id, reason, adjusted_by }: Movement): boolean =>
-  adjusted_by === null &&
-  Object.values(PUT_RIGHT).includes(reason ?? '') &&
-  id !== voidRestockId(reference_id ?? '', product_id);
+/** A device may say any reason, but not that nobody has moved the goods. */
+export const isPutRight = ({ reason, adjusted_by }: Movement): boolean =>
+  adjusted_by === null && Object.values(PUT_RIGHT).includes(reason ?? '');
 
 /** The correction belongs to the count and bears its time, so the next one has seen it too. */
 function holdToCount(cloud: Cloud, location: Location, count: Count): void {
