@@ -587,6 +587,18 @@ test("nobody takes over a customer's store credit unread, who had no phone numbe
   expect(await told('other_phone')).toEqual([expect.stringMatching(/had ₵500.00[^\n]+0244777021\)$/)]);
 });
 
+test('an old row in other words brings back nobody who was deleted', async () => {
+  const back = { id: 'back', ...AKUA, payment_method: 'store_credit' };
+  const credit = (cents: number) =>
+    ledgerRow('credit', cents, { id: 'back', transaction_id: 'back', cause: 'goods_returned' });
+  await manager.push(sale('sold', 5, AKUA), returnOf('sold', 5, back), credit(-16_000));
+  await pass(24);
+  await edit(manager, 'customers', AKUA.customer_id, { deleted_at: ago(0) });
+  await pass(24);
+  await cashier.push(credit(-15_999));
+  expect((await cloud.row('customers', AKUA.customer_id)).deleted_at).not.toBeNull();
+});
+
 /** The cloud books the debt of that sale by itself, with whatever it hears next. */
 test.each(['abena', 'kwabena'] as const)('nor is it unread if %s is the first to be in touch since', async (next) => {
   const customer_id = 'gone';

@@ -1,7 +1,6 @@
 import { hasPhone, phonesSql } from '#db/schema/customer-phones.ts';
 import { tablesWith } from '#db/schema/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { leftBehindSql } from '#lib/trade/orders/short-supply.ts';
 import { customerKindOf, customerPhoneKey, customerPhonesMatch, likeLastDigits } from '#lib/trade/people/phone-keys.ts';
@@ -136,12 +135,9 @@ export function removeCustomer(cloud: Cloud, { id, is_default, credit_balance_ce
   save(cloud, 'customers', { id, is_active: false, deleted_at: cloud.nowIso() });
 }
 
-const LEFT_BEHIND = `SELECT 0 - total(amount_cents) FROM credit_transactions t
-  WHERE customer_id = ? AND updated_at <= ? AND ${movesBalanceSql('t')}`;
-
 /** Anybody can pay a pesewa for them, and spend what they had before by their phone number. */
-function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone, deleted_at }: Customer): void {
-  const [cents, store] = [cloud.db.number(LEFT_BEHIND, id, deleted_at), cloud.db.get('stores', store_id)];
+function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone }: Customer, cents: number): void {
+  const store = cloud.db.get('stores', store_id);
   if (!store || cents <= 0) return;
   // A debt may be booked only once it is due, by nobody.
   const entry = cloud.changes.findLast(({ table, row }) => table === 'credit_transactions' && row.customer_id === id);
@@ -163,14 +159,23 @@ function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone, deleted_at }
  * cancelled. They come back with it, or nobody could collect or spend it. Credit that they had before stays behind.
  */
 export function restoreAccountHolders(cloud: Cloud): void {
-  const sql = `SELECT * FROM customers c WHERE deleted_at IS NOT NULL AND (credit_balance_cents > 0
-    OR credit_balance_cents < 0 AND EXISTS (SELECT 1 FROM credit_transactions
-      WHERE customer_id = c.id AND deleted_at IS NULL AND updated_at > c.deleted_at))`;
-  cloud.each(cloud.db.all<Customer>(sql), (customer) => {
-    const { id, store_id, phone, party_type } = customer;
-    tellOfOldCredit(cloud, customer);
+  cloud.logChanges();
+  /** What the deleted ones owed before this request. A row that is merely written once more changes nothing. */
+  const owedBefore = new Map<string, number>();
+  for (const { table, row, before } of cloud.changes)
+    if (table === 'customers' && row.deleted_at && !owedBefore.has(String(row.id)))
+      owedBefore.set(String(row.id), Number(before?.credit_balance_cents ?? 0));
+  const sql = `SELECT * FROM customers WHERE deleted_at IS NOT NULL AND (credit_balance_cents > 0
+    OR credit_balance_cents < 0 AND id IN (SELECT value FROM json_each(?)))`;
+  const known = cloud.db.all<Customer>(sql, JSON.stringify([...owedBefore.keys()]));
+  const due = known.filter(({ id, credit_balance_cents }) => owedBefore.get(id) !== credit_balance_cents);
+  cloud.each(due, (customer) => {
+    const { id, store_id, phone, party_type, created_at, deleted_at } = customer;
+    tellOfOldCredit(cloud, customer, 0 - (owedBefore.get(id) ?? 0));
     const successor = sameCustomer(cloud, store_id, phone, customerKindOf(party_type), id);
+    // Deleted in the month of their entry, they count as brought in by nobody, and go on to.
+    const wasNews = deleted_at?.slice(0, 7) === created_at.slice(0, 7);
     if (successor) mergeCustomer(cloud, id, successor.id);
-    else save(cloud, 'customers', { id, is_active: true, deleted_at: null });
+    else save(cloud, 'customers', { id, is_active: true, deleted_at: null, ...(wasNews && { created_by: null }) });
   });
 }

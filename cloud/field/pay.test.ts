@@ -288,18 +288,32 @@ test('a customer stays with whoever brought them in, whoever enters them again',
   expect(await cloud.rows('customers', { name: 'Ama', deleted_at: null })).toHaveLength(1);
 });
 
+const broughtIn = async (hours: number): Promise<number> => {
+  const path = `/stores/${manager.storeId}/customers/recruiting?month=${ago(hours).slice(0, 7)}`;
+  const { rows } = await manager.succeed('GET', path);
+  return rows.find(({ user_id }: JsonRecord) => user_id === rep.userId).created;
+};
+
 test('two entries of one customer are one whom their rep has brought in, though their month is over', async () => {
-  const broughtIn = async (hours: number): Promise<number> => {
-    const path = `/stores/${manager.storeId}/customers/recruiting?month=${ago(hours).slice(0, 7)}`;
-    const { rows } = await manager.succeed('GET', path);
-    return rows.find(({ user_id }: JsonRecord) => user_id === rep.userId).created;
-  };
   const before = await broughtIn(0);
   await rep.push(operation('customers', { id: 'first', name: 'Ama', phone: '0244000101' }));
   await pass(LAST_MONTH);
   await rep.push(operation('customers', { id: 'second', name: 'Ama', phone: '0244000102' }));
   await edit(rep, 'customers', 'first', { phone: '0244000102' });
   expect([await broughtIn(LAST_MONTH), await broughtIn(0)]).toEqual([before + 1, 0]);
+});
+
+test('who was deleted in the month of their entry is no new customer of it, though a debt brings them back', async () => {
+  const customer_id = 'made up';
+  await rep.push(operation('customers', { id: customer_id, name: 'Made Up', phone: '0244000101' }));
+  await manager.push(operation('customers', { id: customer_id }, 'delete'));
+  await pass(LAST_MONTH);
+  const before = await broughtIn(LAST_MONTH);
+  await rep.push(
+    saleOnAccount('sold', 1, { customer_id }),
+    ledgerRow('debit', 3200, { customer_id, transaction_id: 'sold' }),
+  );
+  expect([(await cloud.row('customers', customer_id)).deleted_at, await broughtIn(LAST_MONTH)]).toEqual([null, before]);
 });
 
 test("nobody gets a colleague's customer unread by giving an older entry that number", async () => {

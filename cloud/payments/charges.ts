@@ -15,6 +15,7 @@ import { omit, pick } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
+import { restoreAccountHolders } from '../customers/customers.ts';
 import { balanceOf, saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
 import { mayNameVisit } from '../field/awaited-visits.ts';
@@ -276,6 +277,7 @@ export function currentCharge(cloud: Cloud, reference: string | undefined): Char
   if (ended.status === 'success') {
     bookAsAsked(cloud, ended);
     bringBackVisits(cloud, asRecord(ended.checkout));
+    restoreAccountHolders(cloud);
   }
   return found(cloud.db.get('charges', reference), 'Payment');
 }

@@ -688,13 +688,18 @@ test('the owner reads which prices a manager has lowered for a short time', asyn
 
 describe('goods that were sold before their product came', () => {
   test.each([
-    ['at their price', 3200, []],
-    ['for a little more than half of it', 1601, ['order']],
+    ['at their price', 3200, 0, []],
+    ['for a little more than half of it', 1601, 0, ['order']],
+    ['so two months ago by a phone that was silent since', 1601, 61, ['order']],
   ])(
     'a hundred bags of a product that is still to come, sold %s, are named where they were too cheap',
-    async (_, cents, seen) => {
+    async (_, cents, days, seen) => {
+      const { deviceId } = await cloud.signIn('akosua');
+      await pass(62 * 24);
+      const phone = await cloud.signIn('akosua', 'adum', deviceId);
       const total_cents = 100 * cents;
-      const { payload, ...row } = sale('order', 100, { ...LATER, ...AKUA, total_cents });
+      const sold = { ...LATER, ...AKUA, total_cents, created_at: ago(days * 24) };
+      const { payload, ...row } = sale('order', 100, sold);
       const line = {
         product_id: 'pepper',
         product_name: 'Pepper',
@@ -702,7 +707,7 @@ describe('goods that were sold before their product came', () => {
         subtotal_cents: total_cents,
       };
       const items = [{ ...payload.items[0], ...line }];
-      expect(await areTaken(cashier, { ...row, payload: { ...payload, items } })).toEqual([true]);
+      expect(await areTaken(phone, { ...row, payload: { ...payload, items } })).toEqual([true]);
       await pass(1);
       const { catalog_id } = await cloud.row('stores', manager.storeId);
       await manager.succeed('POST', `/merchants/${DEMO_BUSINESS.id}/catalogs/${catalog_id}/products`, {
@@ -717,7 +722,7 @@ describe('goods that were sold before their product came', () => {
       expect(await areTaken(manager, ofSale('order', -100, { product_id: 'pepper' }), packed)).toEqual([true, true]);
       await pass(4 * 24);
       await manager.push();
-      expect(await messages()).toEqual([]);
+      if (days === 0) expect(await messages()).toEqual([]);
 
       const named = (await reported()).map(({ sale_id }) => sale_id);
       expect(named.filter((id) => id === 'order')).toEqual(seen);

@@ -7,6 +7,7 @@ import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
 import { bookingWasChangedSql } from '#lib/trade/orders/booking-changes.ts';
+import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
 import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
@@ -276,7 +277,7 @@ export function noteLowPrices(
       save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
     noteApproval(cloud, sale, line);
   }
-  awaitProducts(cloud, sale);
+  if (!againSince) awaitProducts(cloud, sale, cloud.nowIso());
 }
 
 /** Whatever time their tills name. A line may have been added to an older order. */
@@ -305,14 +306,23 @@ export function noteSoldAtBriefPrices(cloud: Cloud): void {
 /** What no till has brought by then is no product of the shop. */
 const PRODUCTS_COME_WITHIN_MS = 60 * DAY_MS;
 
-/** A till may have a product in Review that it sells already, and somebody could book it at any price before it comes. */
-function awaitProducts(cloud: Cloud, { id, store_id, created_at: at, cashier_id }: Transaction): void {
+/**
+ * A till may have a product in Review that it sells already, and somebody could book it at any price before it comes. `at`:
+ * when the cloud first heard of the sale.
+ */
+function awaitProducts(cloud: Cloud, { id, store_id, cashier_id }: Transaction, at: string): void {
   const isMissing = ({ product_id }: Line) => product_id !== null && !cloud.db.get('products', product_id);
-  const isLate = cloud.now() > (parseTimeMs(at) ?? 0) + PRODUCTS_COME_WITHIN_MS;
-  if (isLate || !linesOf(cloud, id).some(isMissing)) return;
+  // An order that is still open may get its goods at any time.
+  const isLate = (parseTimeMs(at) ?? 0) < cloud.now() - PRODUCTS_COME_WITHIN_MS;
+  const isOpen = OPEN_STAGES.includes(cloud.db.get('sales', id)?.fulfillment_status);
+  if ((isLate && !isOpen) || !linesOf(cloud, id).some(isMissing)) return;
   gather(cloud, { kind: 'sold_before', record_id: id, store_id, user_id: cashier_id ?? '', about: '', at }, DAY_MS);
 }
 
 export function noteSoldBefore(cloud: Cloud, news: News[]): void {
-  for (const { record_id } of news) judgeAgain(cloud, record_id, toIso(0));
+  for (const { record_id, at } of news) {
+    judgeAgain(cloud, record_id, toIso(0));
+    const sale = cloud.db.get('transactions', record_id);
+    if (sale) awaitProducts(cloud, sale, at);
+  }
 }
