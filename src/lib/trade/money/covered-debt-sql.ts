@@ -1,12 +1,15 @@
 // What store credit pays of a debt as it goes onto the account. Nobody owes that, and only the customer would miss it.
 import { CALLED_OFF, calledOffAtSql } from '../orders/called-off.ts';
 import { movesBalanceSql } from './ledger-rows.ts';
+import { PAYMENT_ENTRIES } from './payment-methods.ts';
 
 const IS_SPENT = "entry.type = 'debit' AND entry.cause IS 'credit_spent'";
 
-/** It was owed then, for a sale that was called off later. */
+/** It was owed then, for a sale that was called off later, or of which the account heard so later. */
 const WAS_UNDONE = `entry.amount_cents > 0 AND EXISTS (SELECT 1 FROM transactions undone WHERE undone.id = entry.transaction_id
-  AND ${CALLED_OFF.sql('undone.payment_status')} AND ${calledOffAtSql('undone')} > debt.created_at)`;
+  AND ${CALLED_OFF.sql('undone.payment_status')} AND (${calledOffAtSql('undone')} >= debt.created_at
+    OR EXISTS (SELECT 1 FROM credit_transactions back WHERE back.transaction_id = undone.id AND back.amount_cents < 0
+      AND back.created_at >= debt.created_at AND back.type NOT IN ${PAYMENT_ENTRIES.list})))`;
 
 /** What the customer had on the account when the sale was charged to it, without what the sale itself says that it spent. */
 const HELD = `0 - (SELECT COALESCE(sum(entry.amount_cents), 0) FROM credit_transactions entry

@@ -139,9 +139,12 @@ test('a sale on account is listed as far as store credit that was there has paid
   ]);
 });
 
-test('an order that was cancelled since has taken no store credit from a later sale', async () => {
+test.each([11, 13])('an order that was cancelled at %s has taken no store credit from the sale at 12', async (hour) => {
   const account = { store_id: 's', customer_id: 'ama' };
-  const cancelled = { payment_status: 'cancelled', metadata: JSON.stringify({ cancelledAt: `${DAY}T13:00:00.000Z` }) };
+  const cancelled = {
+    payment_status: 'cancelled',
+    metadata: JSON.stringify({ cancelledAt: `${DAY}T${hour}:30:00.000Z` }),
+  };
   await addLegacy('order', 'rice', 500, { customer_id: 'ama', ...cancelled });
   await addLegacy('sale', 'rice', 500, { customer_id: 'ama', payment_status: 'pending' });
   const rows = [
