@@ -277,6 +277,44 @@ test('cash that pays a van sale beside a cheque counts once with it, also before
   expect(await figures()).toMatchObject({ van_sale_cents: 16_000, collected_cents: 15_000, takings_cents: 16_000 });
 });
 
+test.each([
+  ['today', 0],
+  ['last month', 0],
+  ['last month', LAST_MONTH],
+])('a cheque for what was sold %s, dated %i hours back, changes nothing of last month', async (sold, hours) => {
+  const customer_id = 'without debts';
+  const sell = (id: string) =>
+    rep.push(
+      saleOnAccount(id, 5, { customer_id, visit_id: 'visit' }),
+      ledgerRow('debit', 16_000, { customer_id, transaction_id: id }),
+    );
+  await rep.push(visit('visit'), operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101' }));
+  await sell('last month');
+  await rep.push(ledgerRow('payment', -16_000, { customer_id, visit_id: 'visit' }));
+  await pass(LAST_MONTH);
+  await rep.snapshot();
+  await sell('today');
+  const cheque_details = { status: 'pending', cheque_number: '7' };
+  const cheque = { customer_id, transaction_id: sold, created_at: ago(hours), cheque_details };
+  expect(await areTaken(rep, ledgerRow('cheque', -16_000, cheque))).toEqual([true]);
+  expect(await figures(LAST_MONTH)).toMatchObject({ takings_cents: 16_000 });
+});
+
+test('a payment ahead of its order pays no more of it than that costs, and an older van sale with the rest', async () => {
+  const customer_id = 'without debts';
+  const sell = (id: string, bags: number) => [
+    saleOnAccount(id, bags, { customer_id, visit_id: 'visit' }),
+    ledgerRow('debit', bags * 3200, { customer_id, transaction_id: id }),
+  ];
+  await rep.push(visit('visit'), operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101' }));
+  await rep.push(
+    ...sell('sold', 5),
+    ledgerRow('payment', -16_000, { customer_id, transaction_id: 'order', visit_id: 'visit' }),
+  );
+  await rep.push(...sell('order', 1));
+  expect(await figures()).toMatchObject({ van_sale_cents: 19_200, collected_cents: 16_000, takings_cents: 19_200 });
+});
+
 test('a customer stays with whoever brought them in, whoever enters them again', async () => {
   const [mine, others] = [rep, manager].map(({ userId }) => ({ primary_owner_id: userId }));
   await manager.push(operation('customers', { id: 'old', name: 'Ama', phone: '0244000101', ...others }));

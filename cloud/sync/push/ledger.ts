@@ -358,20 +358,24 @@ const CREDITED_AT = `SELECT max(at) AS at FROM (SELECT entry.created_at AS at, e
 const HAS_PAID_SINCE = `SELECT 1 FROM credit_transactions
   WHERE customer_id = ? AND amount_cents < 0 AND deleted_at IS NULL AND created_at >= ? LIMIT 1`;
 
-/**
- * What store credit has paid is reported on the day of its debt. So none is older than its sale, nor than its device can
- * have kept that to itself, nor than the credit that has paid it.
- */
-function chargedAt(authored: AuthoredOperation, saleId: string | null, created_at: unknown): unknown {
+/** The earliest that it can be, where it is said to be older: than its sale, or than its device can have kept it to itself. */
+function correctedTime(authored: AuthoredOperation, saleId: string | null, created_at: unknown): string | null {
   const { cloud, actor, clockAheadMs } = authored;
   const hereAt = timeHere(cloud, created_at, clockAheadMs);
   const soldAt = cloud.db.get('transactions', saleId)?.created_at ?? hereAt;
   const earliest = noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
-  const since = Date.parse(hereAt) < Date.parse(earliest) - HOUR_MS ? earliest : hereAt;
+  return Date.parse(hereAt) < Date.parse(earliest) - HOUR_MS ? earliest : null;
+}
+
+/** What store credit has paid is reported on the day of its debt. So none is older than the credit that has paid it. */
+function chargedAt(authored: AuthoredOperation, saleId: string | null, created_at: unknown): unknown {
+  const { cloud, clockAheadMs } = authored;
+  const corrected = correctedTime(authored, saleId, created_at);
+  const since = corrected ?? timeHere(cloud, created_at, clockAheadMs);
   const customer = firstText(customerIdOf(authored));
   const hasPaid = customer !== null && cloud.db.first(HAS_PAID_SINCE, customer, since) !== undefined;
   const [creditedAt] = hasPaid ? cloud.db.column<string | null>(CREDITED_AT, { customer, since, sale: saleId }) : [];
-  return creditedAt ? toIso(Date.parse(creditedAt) + 1) : since === hereAt ? created_at : since;
+  return creditedAt ? toIso(Date.parse(creditedAt) + 1) : (corrected ?? created_at);
 }
 
 /** Its debt waited at another till meanwhile, and nobody owes it any more. */
@@ -394,9 +398,12 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const isSettled =
     isPaidAtDoor(cloud, id, saleId) || (isForShortSupply(id, saleId) && isCreditedBefore(cloud, saleId));
   const amount_cents = isSettled ? 0 : Math.max(sentCents, 0 - mostCredit(cloud, saleId, id));
-  const timed = withTimesHere(authored, payload, ['created_at']);
-  const facts = withFacts(timed);
+  const sent = withTimesHere(authored, payload, ['created_at']);
   const said = clearingOf({ type, cheque_details: payload.cheque_details });
+  // What a cheque is to pay waits for it from then on, also in figures of days that are over.
+  const corrected = said === null ? null : correctedTime(authored, saleId, sent.created_at);
+  const timed = corrected ? { ...sent, created_at: corrected } : sent;
+  const facts = withFacts(timed);
   // Under any other word it would stand in no list of open cheques.
   const clearing = said && !CLEARING_STEPS.includes(said) ? 'pending' : said;
   // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.

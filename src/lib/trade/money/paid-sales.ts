@@ -1,6 +1,6 @@
 // Which money on a customer's account has paid which sale, and for how long. That comes out of going through the account from
 // its beginning, so an answer about the past stays as it was, whatever happens later. `paid_sales` keeps it.
-import { sumBy } from '../../values.ts';
+import { clamp, sumBy } from '../../values.ts';
 import { VOIDED } from '../orders/called-off.ts';
 import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
 import { voidReversalIdForSale } from './ledger-ids.ts';
@@ -26,6 +26,10 @@ const CAME_IN_AT = `iif(entry.type IN ${CLEARS_LATER.list}, CASE ${clearingSql('
   WHEN 'cleared' THEN COALESCE(${detailOf('cleared_at')}, entry.created_at)
   WHEN 'bounced' THEN ${detailOf('cleared_at')} END, entry.created_at)`;
 
+/** Tills write a cheque a moment after the debt of the sale that it came with. */
+const WAITS_FROM = `iif(entry.type IN ${CLEARS_LATER.list},
+  strftime('%Y-%m-%dT%H:%M:%fZ', entry.created_at, '-1 minute'), NULL)`;
+
 const HAS_GONE_AGAIN = `EXISTS (SELECT 1 FROM money_movements WHERE sale_id = COALESCE(paid.transaction_id, paid.id)
   AND entry_id = paid.id AND kind = 'payment_back')`;
 
@@ -45,6 +49,7 @@ export const ACCOUNTS_SQL = `
         saleId: 'entry.transaction_id',
         cents: 'entry.amount_cents',
         at: CAME_IN_AT,
+        waitsFrom: WAITS_FROM,
         bouncedAt: `iif(${clearingSql('entry')} = 'bounced', ${detailOf('bounced_at')}, NULL)`,
         type: 'entry.type',
         cause: 'entry.cause',
@@ -68,6 +73,8 @@ interface Entry {
   cents: number;
   /** When it moved the balance. Null for a cheque that has never cleared. */
   at: string | null;
+  /** Of a cheque: since when it is to pay its sale. */
+  waitsFrom: string | null;
   bouncedAt: string | null;
   type: string;
   cause: string | null;
@@ -115,13 +122,13 @@ class Account {
   readonly #paidAhead = new Map<string | null, number>();
   #paid: Paid[] = [];
   readonly #ended: Paid[] = [];
-  readonly #toCharge: ReadonlySet<string | null>;
-  readonly #awaited: Map<string | null, number>;
+  readonly #toCharge: ReadonlyMap<string | null, number>;
+  /** How much of each sale cheques are to pay. */
+  readonly #awaited = new Map<string | null, number>();
 
-  /** `toCharge`: the sales that ever go onto the account. `awaited`: how much of each cheques are to pay. */
-  constructor(toCharge: ReadonlySet<string | null>, awaited: Map<string | null, number>) {
+  /** `toCharge`: how much of each sale ever goes onto the account. */
+  constructor(toCharge: ReadonlyMap<string | null, number>) {
     this.#toCharge = toCharge;
-    this.#awaited = awaited;
   }
 
   get history(): Paid[] {
@@ -152,7 +159,7 @@ class Account {
 
   /** Without what waits for a cheque. */
   #openOf({ saleId, open, isSpentCredit }: Charge): number {
-    return isSpentCredit ? open : Math.max(0, open - (this.#awaited.get(saleId) ?? 0));
+    return isSpentCredit ? open : clamp(open - (this.#awaited.get(saleId) ?? 0), 0, open);
   }
 
   /** What came for a sale that never goes onto the account is store credit there, and pays others once that is spent. */
@@ -184,9 +191,9 @@ class Account {
     this.#charges.push({ saleId, open: cents - ahead, isSpentCredit });
   }
 
-  /** A cheque that was to pay so much of it has cleared or bounced. */
-  endWait(saleId: string | null, cents: number): void {
-    this.#awaited.set(saleId, Math.max(0, (this.#awaited.get(saleId) ?? 0) - cents));
+  /** A cheque is to pay so much of it, or below 0: it has cleared or bounced. */
+  awaitCheque(saleId: string | null, cents: number): void {
+    if (saleId) this.#awaited.set(saleId, (this.#awaited.get(saleId) ?? 0) + cents);
   }
 
   receive(money: Money, shares: readonly { saleId: string | null; cents: number }[], at: string): void {
@@ -199,8 +206,10 @@ class Account {
         left -= part;
       }
       if (this.#charged.has(saleId)) continue;
-      this.#pay(money, saleId, left, at);
-      this.#paidAhead.set(saleId, (this.#paidAhead.get(saleId) ?? 0) + left);
+      const before = this.#paidAhead.get(saleId) ?? 0;
+      const ahead = Math.min(left, (this.#toCharge.get(saleId) ?? Infinity) - before);
+      this.#pay(money, saleId, ahead, at);
+      this.#paidAhead.set(saleId, before + ahead);
     }
     this.#purse.push(money);
   }
@@ -248,11 +257,10 @@ class Account {
 function historyOf(row: AccountRow): Paid[] {
   const entries: Entry[] = JSON.parse(row.entries);
   const shares = Map.groupBy(JSON.parse(row.shares) as Share[], ({ entryId }) => entryId);
-  const charged = entries.filter(({ cents, cause }) => cents > 0 && !isCausedBy({ cause }, 'credit_spent'));
-  const awaited = new Map<string | null, number>();
-  for (const { saleId, cents, type } of entries)
-    if (saleId && CLEARS_LATER.includes(type)) awaited.set(saleId, (awaited.get(saleId) ?? 0) - cents);
-  const account = new Account(new Set(charged.map(({ saleId }) => saleId)), awaited);
+  const toCharge = new Map<string | null, number>();
+  for (const { saleId, cents, cause } of entries)
+    if (cents > 0 && !isCausedBy({ cause }, 'credit_spent')) toCharge.set(saleId, (toCharge.get(saleId) ?? 0) + cents);
+  const account = new Account(toCharge);
   // A void's corrections name no sale, but take their ids from it.
   const voidedBy = new Map(
     (JSON.parse(row.voided) as string[]).flatMap((saleId) =>
@@ -268,7 +276,7 @@ function historyOf(row: AccountRow): Paid[] {
     if (entry.cents < 0 && (isCredit || PAYMENT_ENTRIES.includes(type))) {
       const named = !isCredit && saleId ? [{ saleId, cents }] : [];
       const money = { entryId, saleId, left: cents, isCredit, isFreed: false };
-      if (CLEARS_LATER.includes(type)) account.endWait(saleId, cents);
+      if (CLEARS_LATER.includes(type)) account.awaitCheque(saleId, entry.cents);
       account.receive(money, shares.get(entryId) ?? named, at);
     } else if (entry.cents < 0) {
       account.discharge(saleId, cents, at, !isCausedBy(entry, 'goods_returned'));
@@ -283,7 +291,7 @@ function historyOf(row: AccountRow): Paid[] {
 
   function bounce({ entryId, saleId, cents, at }: Entry, bouncedAt: string): void {
     if (at) account.takeBack((money) => money.entryId === entryId, 0 - cents, bouncedAt);
-    account.endWait(saleId, 0 - cents);
+    else account.awaitCheque(saleId, cents);
     account.settle(bouncedAt);
   }
 
@@ -296,6 +304,7 @@ function historyOf(row: AccountRow): Paid[] {
   const stepOf = (entry: Entry, at: string | null, work: typeof take) =>
     at ? [{ key: `${at} ${entry.cents > 0 ? 0 : 1}${entry.entryId}`, at, entry, work }] : [];
   const steps = entries.flatMap((entry) => [
+    ...stepOf(entry, entry.waitsFrom, ({ saleId, cents }) => account.awaitCheque(saleId, 0 - cents)),
     ...stepOf(entry, entry.at, take),
     ...stepOf(entry, entry.bouncedAt, bounce),
   ]);
