@@ -43,6 +43,7 @@ async function expectAllInStock(held: number) {
 test.each<[string, (before: string, restockedAt: string) => [number, JsonRecord][]]>([
   ['nothing', () => []],
   ['that 50 more had come back', (timestamp) => [[50, { timestamp }]]],
+  ['that they had come back with a return', (timestamp) => [[59, { timestamp, reference_type: 'return' }]]],
   [
     'that a crumb had come back with them, and then that it was earlier',
     (before, restockedAt) => [restockedAt, before].map((timestamp) => [0.001, { adjustment_id: 'crumb', timestamp }]),
@@ -87,6 +88,21 @@ test('each of two shelves has its goods back with the void, though a cashier say
   await pass(1);
   await say([20, { timestamp, location_id }]);
   expect([await stock(), await stock(location_id)]).toEqual(held);
+});
+
+test('whoever has not packed an order knows of none of its goods that they were back before a count', async () => {
+  const held = await stock();
+  await cashier.push(sale('order', 50, { ...LATER, ...AKUA }));
+  const other = await cloud.signIn('kwabena');
+  const items = [{ id: 'order-line', quantity: 10 }];
+  await manager.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+  const timestamp = await count(held - 50);
+  // That till had no network, and packed the order as it was.
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: timestamp } });
+  expect(await areTaken(other, ofSale('order', -50, { timestamp }), packed)).toEqual([true, true]);
+  expect(await stock()).toBe(held - 10);
+  await say([40, { timestamp }]);
+  expect(await stock()).toBe(held - 10);
 });
 
 test('nor does a sale say of itself when its goods were missing', async () => {

@@ -100,10 +100,14 @@ function namesSale(authored: AuthoredOperation): boolean {
   return referenceId !== null && (OF_SALE.includes(causedBy(authored)) || isHere());
 }
 
-/** The goods of a sale that stands come back with no void, unless that is still on its way. */
+/**
+ * The goods of a sale that stands come back with no void, unless that is still on its way. What names the sale itself is of no
+ * return.
+ */
 function saleWordOf(authored: AuthoredOperation): string {
   const type = causedBy(authored);
   const sale = authored.cloud.db.get('sales', firstText(authored.payload.reference_id));
+  if (type === 'return' && sale) return isCalledOff(sale) ? 'void' : 'sale';
   if (type === 'void' && sale && !isCalledOff(sale) && !mayDo(authored, VOID)) return 'sale';
   return OF_SALE.includes(type) ? type : 'sale';
 }
@@ -200,7 +204,7 @@ function undoneAt(authored: AuthoredOperation): string {
   if (!transaction) return '';
   const { cancelledAt, void: voided, shortPick, bookingChangedAt } = asRecord(transaction.metadata);
   const ofAll = [cancelledAt, asRecord(voided).at];
-  const isOfAll = causedBy(authored) === 'void' && ofAll.some(Boolean);
+  const isOfAll = saleWordOf(authored) === 'void' && ofAll.some(Boolean);
   const times = isOfAll ? ofAll : [...ofAll, asRecord(shortPick).decidedAt, bookingChangedAt];
   const known = times.flatMap((time) => firstText(time) ?? []);
   return isReturn(transaction) ? transaction.created_at : (known.sort()[0] ?? '');
@@ -232,6 +236,11 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
     const backAt = cameAt && !isRefused ? cameAt : backSince(cloud, returnedId ?? reference_id, product_id, cameAt);
     return [leftAt, backAt ?? cameAt ?? leftAt].sort()[0] ?? leftAt;
   }
+  // Only who has packed an order, or may undo it, knows that some of it was back before.
+  const hasTaken = () =>
+    cloud.db.find('inventory_adjustments', { reference_id, adjusted_by: actor.userId }) !== undefined;
+  const isOfOrder = cloud.db.get('sales', reference_id) !== undefined && !isTakenHome(cloud, reference_id);
+  if (isOfOrder && !known && !mayDo(authored, VOID) && !hasTaken()) return cloud.nowIso();
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   const leftAt = outSince(cloud, reference_id, { id: known?.id, product_id, quantity_change: change }) ?? at;
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
