@@ -677,6 +677,18 @@ test.each([
   expect([await owed(), cloud.cloud.db.number(covered)]).toEqual([0, cents]);
 });
 
+test('store credit has paid no more than it was, though two older debts come after it', async () => {
+  await manager.push(ledgerRow('payment', -16_000, { created_at: ago(0) }));
+  const created_at = ago(0.25);
+  for (const transaction_id of ['one', 'another'])
+    await cashier.push(
+      saleOnAccount(transaction_id, 5, { created_at }),
+      ledgerRow('debit', 16_000, { transaction_id, created_at }),
+    );
+  const covered = `SELECT sum(max(0, ${COVERED_CENTS})) FROM credit_transactions debt WHERE type = 'debit'`;
+  expect([await owed(), cloud.cloud.db.number(covered)]).toEqual([16_000, 16_000]);
+});
+
 test('nobody buries a debt with the walk-in, whose phone number is nobody’s', async () => {
   const [walkIn] = await cloud.rows('customers', { store_id: rep.storeId, is_default: true });
   const customer_id = 'debtor';

@@ -11,10 +11,13 @@ const WAS_UNDONE = `entry.amount_cents > 0 AND EXISTS (SELECT 1 FROM transaction
     OR EXISTS (SELECT 1 FROM credit_transactions back WHERE back.transaction_id = undone.id AND back.amount_cents < 0
       AND back.created_at >= debt.created_at AND back.type NOT IN ${PAYMENT_ENTRIES.list})))`;
 
-/** What the customer had on the account when the sale was charged to it, without what the sale itself says that it spent. */
+/**
+ * What the customer had on the account when the sale was charged to it, without what the sale itself says that it spent. Debts
+ * of one moment take it in turns: those that came later than the credit that has paid them are as old as that.
+ */
 const HELD = `0 - (SELECT COALESCE(sum(entry.amount_cents), 0) FROM credit_transactions entry
   WHERE entry.customer_id = debt.customer_id AND ${movesBalanceSql('entry')}
-    AND iif(entry.transaction_id IS debt.transaction_id, ${IS_SPENT}, entry.created_at < debt.created_at AND NOT (${WAS_UNDONE})))`;
+    AND iif(entry.transaction_id IS debt.transaction_id, ${IS_SPENT}, (entry.created_at, entry.id) < (debt.created_at, debt.id) AND NOT (${WAS_UNDONE})))`;
 
 /** Over a debt in `credit_transactions debt`. Below zero where more was owed already. */
 export const COVERED_CENTS = `min(debt.amount_cents, ${HELD})`;
