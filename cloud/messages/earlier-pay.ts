@@ -74,8 +74,8 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
 }
 
 export const tellOfAddedPay = (cloud: Cloud, news: News[]): void =>
-  tell(cloud, news, (sent) =>
-    [...Map.groupBy(sent, ({ record_id }) => record_id.split(':')[0] as keyof typeof PAID_BY)].map(
-      ([what, { length }]) => `${PAID_BY[what]} ${counted(length, what)}`,
-    ),
-  );
+  tell(cloud, news, (sent) => {
+    const done = Map.groupBy(sent, ({ record_id }) => record_id.split(':')[0] as keyof typeof PAID_BY);
+    // On one line: a phone that had no network for weeks brings all of it for each day.
+    return [[...done].map(([what, { length }]) => `${PAID_BY[what]} ${counted(length, what)}`).join('; ')];
+  });
