@@ -94,19 +94,23 @@ describe('every operation counts once', () => {
     },
   );
 
-  test('a product that was shown again before it came is not hidden by what waited in Review', async () => {
-    const till = await cloud.signIn('kwabena');
-    const product_id = 'kenkey';
-    const listed = (is_active: boolean, minutesAgo: number, more = {}) => ({
-      ...operation('store_products', { product_id, is_active, ...more }, 'update'),
-      entity_id: `${adum.id}:${product_id}`,
-      queued_at: toIso(Date.now() - minutesAgo * MINUTE_MS),
-    });
-    await till.push(listed(true, 1));
-    await cloud.advanceClock(20 * MINUTE_MS);
-    await till.push(listed(false, 22, { conflict_resolution: 'client_wins' }));
-    expect(await cloud.rows('store_products', { product_id, store_id: adum.id })).toMatchObject([{ is_active: true }]);
-  });
+  test.each([1, 20])(
+    'what waited in Review hides no product that was shown since, %i minutes later',
+    async (minutes) => {
+      const till = await cloud.signIn('kwabena');
+      const product_id = 'kenkey';
+      const listed = (is_active: boolean, minutesAgo: number, more = {}) => ({
+        ...operation('store_products', { product_id, is_active, ...more }, 'update'),
+        entity_id: `${adum.id}:${product_id}`,
+        queued_at: toIso(Date.now() - minutesAgo * MINUTE_MS),
+      });
+      await till.push(listed(true, 1));
+      await cloud.advanceClock(minutes * MINUTE_MS);
+      const { cursor } = await till.pull((await till.snapshot()).oplog_watermark);
+      await till.push(listed(false, minutes + 2, { conflict_resolution: 'client_wins' }));
+      expect((await till.pull(cursor)).changes).toMatchObject([{ table: 'store_products', data: { is_active: true } }]);
+    },
+  );
 
   test('a product that was hidden while its create waited stays hidden', async () => {
     const till = await cloud.signIn('kwabena');
