@@ -1,7 +1,7 @@
 // The cloud breaks down, and comes back as it was hours before. What tills have sent it since is nowhere else.
 import { expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { nowIso } from '#lib/time.ts';
+import { DAY_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import { FEED_ONLY_TABLES } from '#lib/trade/feed-only.ts';
 import { pick } from '#lib/values.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
@@ -368,6 +368,21 @@ test('what the cloud alone had made, and has lost, does not stay on the till', a
   await sync();
   // The payment is sent again, and shared out anew.
   expect(await count()).toEqual({ ...before, payment_balance_allocations: 1 });
+});
+
+test('nor does what it had evened out for a count of days before, which it does anew', async () => {
+  const id = newSyncUuid();
+  const isHere = async () => (await db.first('SELECT 1 FROM inventory_adjustments WHERE id = ?', [id])) !== null;
+  await sync();
+  const setBack = backUp(cloud.cloud);
+  const correction = { id, product_id: rice, store_id: storeId, adjustment_type: 'correction', quantity_change: -2 };
+  const ofCount = { reference_type: 'count', created_at: toIso(nowMs() - 3 * DAY_MS) };
+  cloud.cloud.write(() => save(cloud.cloud, 'inventory_adjustments', { ...correction, ...ofCount }));
+  await sync();
+  expect(await isHere()).toBe(true);
+  setBack();
+  await sync();
+  expect(await isHere()).toBe(false);
 });
 
 test('a sale by card without a charge, or with the proof of another, was paid in cash', async () => {

@@ -29,10 +29,10 @@ async function findLastShared(storeId: string): Promise<string | null> {
 
 /**
  * The cloud makes some movements itself, and makes them anew. A download keeps those that are here, so the old ones would
- * stand beside them. Some are dated back, to a count.
+ * stand beside them. Some are dated back, to a count, which a till may have made long before it had a network again.
  */
 const FORGET_MOVEMENTS = `DELETE FROM inventory_adjustments
-  WHERE store_id = ? AND julianday(created_at) > COALESCE(julianday(?) - 1, 0)
+  WHERE store_id = ? AND julianday(created_at) > COALESCE(julianday(?) - iif(reference_type = 'count', 14, 1), 0)
     AND id NOT IN (SELECT COALESCE(payload ->> '$.adjustment_id', '') FROM sync_queue
       WHERE entity_type = 'inventory' AND ${SQL_OPEN})`;
 
