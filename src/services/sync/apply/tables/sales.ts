@@ -33,7 +33,7 @@ export async function applySyncedTransactionRows(db: LocalDb, rows: Rows, now: s
       upload_intent: () => 0,
       updated_at: (row) => row.updated_at || row.created_at || now,
     },
-    preserveIfNull: ['visit_id', 'partner_id', 'price_book_id'],
+    preserveIfNull: ['partner_id', 'price_book_id'],
     isDatedByCloud: true,
   };
   await applyMappedRows(db, 'transactions', rows, mapping, now);
