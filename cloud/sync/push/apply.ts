@@ -45,7 +45,7 @@ import {
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
+import { isForAuthorToRead, tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -140,6 +140,7 @@ function withAssignee({ entityType, payload }: Operation): JsonRecord {
 interface Prepared {
   handler: EntityHandler;
   authored: AuthoredOperation;
+  needed: NeededRight | null;
   clashes: Clash[];
   removed: Replaced[];
   /** Its author could not do this any more. */
@@ -183,7 +184,7 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   const inOrder = withoutLateFields(handler.changedHands ? withOwnLinks(authored) : worded);
   const clashes = findClashes(inOrder);
   const removed = handler.changedHands ? [] : findRemoved(inOrder);
-  return { handler, authored: withoutLostFields(inOrder, clashes), clashes, removed, isOfPastJob };
+  return { handler, authored: withoutLostFields(inOrder, clashes), needed, clashes, removed, isOfPastJob };
 }
 
 /**
@@ -268,7 +269,7 @@ function repeatRemoval(cloud: Cloud, operation: Operation): void {
 function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
   const { id } = operation;
   const prepared = prepare(cloud, caller, operation);
-  const { authored } = prepared;
+  const { authored, needed } = prepared;
   requireRecord(authored);
   noteClockError(cloud, operation);
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
@@ -276,7 +277,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored);
   if (prepared.isOfPastJob) tellOfLateWork(authored);
-  else if (isMadeInAbsence(cloud, caller, authored)) tellAuthor(authored, caller);
+  else if (isMadeInAbsence(cloud, caller, authored) || isForAuthorToRead(authored, caller, needed))
+    tellAuthor(authored, caller);
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),

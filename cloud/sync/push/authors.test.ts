@@ -283,13 +283,12 @@ test('what somebody did who has left since is read by those who run the outlet, 
 
 describe('a manager reads what a colleague sends in his name', () => {
   const greet = (till: TestTill) => till.succeed('POST', '/sync/schema-handshake', {});
-  const voided = (id: string, outbox_author_token: string, afterMs: number) => ({
-    ...sale(id, 1, { payment_status: 'cancelled' }),
-    outbox_author_token,
-    client_timestamp: toIso(Date.now() + afterMs),
-  });
+  const soldIn = (hours: number, id: string, outbox_author_token: string) => {
+    const created_at = toIso(Date.now() + hours * HOUR_MS);
+    return { ...sale(id, 1, { created_at }), outbox_author_token, client_timestamp: created_at };
+  };
   const readOf = async () =>
-    (await cloud.rows('messages', { type: 'named_sales' })).map(({ body }) => body.match(/void #.*/g));
+    (await cloud.rows('messages', { type: 'named_sales' })).map(({ body }) => body.match(/(?<=\d\d:\d\d: ).*/g));
 
   test.each<[string, (till: TestTill) => Promise<unknown>]>([
     ['', (till) => till.succeed('POST', '/auth/logout')],
@@ -297,24 +296,58 @@ describe('a manager reads what a colleague sends in his name', () => {
   ])('though he had signed out%s, and nothing of what he left there', async (_, signOut) => {
     const till = await signIn('kwabena');
     const token = await tokenOf(till);
-    await till.push(sale('his'), sale('hers'));
     await cloud.advanceClock(HOUR_MS);
     await signOut(till);
     const sender = await signIn('akosua');
     await greet(sender);
     await cloud.advanceClock(HOUR_MS);
-    const results = await sender.push(voided('his', token, 0), voided('hers', token, 1.5 * HOUR_MS));
+    const results = await sender.push(soldIn(0, 'his', token), soldIn(1.5, 'hers', token));
     expect(results).toMatchObject(Array(2).fill({ success: true }));
-    expect(await readOf()).toEqual([['void #HERS, ₵32.00']]);
+    expect(await readOf()).toEqual([['sale #HERS, ₵32.00']]);
   });
 
   test('while he is still signed in on that till', async () => {
     const till = await signIn('kwabena');
     const token = await tokenOf(till);
-    await till.push(sale('sold'));
-    await (await signIn('akosua')).push(voided('sold', token, 0));
-    expect(await readOf()).toEqual([['void #SOLD, ₵32.00']]);
+    await (await signIn('akosua')).push(soldIn(0, 'hers', token));
+    expect(await readOf()).toEqual([['sale #HERS, ₵32.00']]);
   });
+});
+
+const TRADE = ['sale #SOLD, ₵32.00', 'payment of ₵1.00'];
+const DECIDED = [
+  'change of a product',
+  'change of the stock of Perfumed rice 1 kg',
+  "₵50.00 off a customer's account",
+  'void #SOLD, ₵32.00',
+  'sale #AGREED, ₵32.00',
+];
+
+test.each([
+  ['abena', 'akosua', [...TRADE, ...DECIDED]],
+  ['abena', 'abena', null],
+  ['kwabena', 'akosua', DECIDED],
+] as const)('what %s did while signed in, and %s sends, is read by whoever knows best', async (author, other, told) => {
+  const till = await signIn(author);
+  const outbox_author_token = await tokenOf(till);
+  const made = { created_at: toIso(Date.now()) };
+  const { payload, ...row } = sale('agreed', 1, made);
+  const agreed = { price_source: 'agreed', agreed_approver_user_id: till.userId };
+  const rows = [
+    sale('sold', 1, made),
+    ledgerRow('payment', -100, made),
+    operation('products', { name: 'Kenkey', ...made }),
+    movement(-3, made),
+    ledgerRow('adjustment', -5000, made),
+    sale('sold', 1, { payment_status: 'cancelled' }),
+    { ...row, payload: { ...payload, items: payload.items.map((line) => ({ ...line, ...agreed })) } },
+  ].map((each) => ({ ...each, outbox_author_token, client_timestamp: made.created_at }));
+  await cloud.advanceClock(HOUR_MS);
+  const sender = await signIn(other);
+  await sender.succeed('POST', '/sync/schema-handshake', {});
+  expect(await sender.push(...rows)).toMatchObject(rows.map(() => ({ success: true })));
+  const [message] = await cloud.rows('messages', { type: 'named_sales' });
+  expect(message?.body.match(/(?<=\d\d:\d\d: ).*/g) ?? null).toEqual(told);
 });
 
 test("a suspended cashier's sales go up with the next colleague, also those of after her suspension", async () => {

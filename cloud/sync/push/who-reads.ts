@@ -6,18 +6,19 @@ import { DELIVERED, isAtOrPast, knownStage, OPEN_STAGES } from '#lib/trade/order
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { customerKindOf, customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
-import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
+import { isReadAbout } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
-import { type AuthoredOperation, rowIdOf, sentRowOf } from './operation.ts';
+import { type AuthoredOperation, type NeededRight, rowIdOf, SALE_RIGHTS, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 
 function tradeOf(authored: AuthoredOperation): string | null {
@@ -158,6 +159,21 @@ export function tellNamed(authored: AuthoredOperation, visitId: string | null, .
   const visit = authored.cloud.db.get('agent_visits', visitId);
   for (const userId of new Set([...by, visit?.agent_user_id]))
     if (userId && userId !== authored.actor.userId) tellAsTheirs(authored, userId);
+}
+
+/**
+ * Whether a colleague sends in somebody's name what that person would know best: all that counts as the owner's, of which
+ * nobody else reads, and of others what not everybody who sells may do, or a price that they agreed to themselves. While their
+ * work waits on a shared till, whoever can read its storage could do that as them, and say that it was before they left.
+ */
+export function isForAuthorToRead(authored: AuthoredOperation, sender: Actor, needed: NeededRight | null): boolean {
+  const { cloud, actor, payload } = authored;
+  if (actor.userId === sender.userId) return false;
+  if (!isReadAbout(cloud, { store_id: actor.store.id, user_id: actor.userId })) return true;
+  const isOwnPrice = ({ price_source, agreed_approver_user_id }: JsonRecord) =>
+    price_source === 'agreed' && agreed_approver_user_id === actor.userId;
+  const isForAll = !needed || SALE_RIGHTS.some((right) => needed.includes(right));
+  return !isForAll || asRecords(payload.items).some(isOwnPrice);
 }
 
 /** Call with what `sender` has sent as a colleague's. It is their own where that colleague could not sell any more. */
