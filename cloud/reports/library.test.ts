@@ -145,6 +145,10 @@ test('damaged goods are lost once, when they are written off', async () => {
   // Nothing of it came into isolation.
   move(floorId(till.storeId), -7, 'damage', 'Floor removal (damage)');
   expect(await lost()).toBe(12);
+  // Only a floor has an isolation.
+  move(DEMO_BUSINESS.vanId, -6, 'damage', 'Floor removal (damage)');
+  move(isolationId(till.storeId), 6, 'received', 'Isolated from floor (damage)');
+  expect(await lost()).toBe(18);
   // Its sale never comes.
   const sold = {
     product_id,
@@ -154,9 +158,9 @@ test('damaged goods are lost once, when they are written off', async () => {
     reference_id: 'none',
   };
   moveDemoStock(cloud.cloud, floorId(till.storeId), sold);
-  expect(await lost()).toBe(16);
+  expect(await lost()).toBe(22);
   moveDemoStock(cloud.cloud, floorId(till.storeId), { ...sold, reference_type: 'void' });
-  expect(await lost()).toBe(20);
+  expect(await lost()).toBe(26);
 });
 
 test('goods that were sent off are lost, unless somebody receives them', async () => {

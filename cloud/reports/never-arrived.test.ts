@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
-import { cashier, cloud, manager, pass, signInKeeper, stock } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, pass, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { floorId } from '../stock/locations.ts';
 import { movement, ofSale, RICE, sale } from '../testing/operations.ts';
@@ -31,6 +31,13 @@ interface Way {
   isDelivery?: boolean;
   /** Somebody finds a crumb elsewhere, and names the transfer. */
   findsCrumbs?: boolean;
+}
+
+interface Outing {
+  place?: string;
+  hours: number;
+  /** Somebody else counts where they are not. */
+  isMissed?: boolean;
 }
 
 test.each<[string, Way, number]>([
@@ -72,6 +79,43 @@ test.each<[string, Way, number]>([
     onItsWay = next ?? (await send());
   }
   if (!isDelivery) expect([await stock(), await stock(warehouse)]).toEqual([Number(held[0]) - 30 - sold, held[1]]);
+  expect(await lost()).toBe(expected);
+});
+
+test.each<[string, Outing, number]>([
+  ['are in the warehouse whenever the floor is counted, and back before that is', { hours: 84, isMissed: true }, 50],
+  ['are in a van whenever the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10, isMissed: true }, 50],
+  ['go out with a van, and are there when the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10 }, 0],
+  ['spend half of each week in the warehouse, and are there when it is counted', { hours: 84 }, 0],
+])('goods that %s', async (_, { place = warehouse, hours, isMissed }, expected) => {
+  let keeper = await signInKeeper();
+  const floor = floorId(manager.storeId);
+  const send = async (source_location_id: string, destination_location_id: string) => {
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+    const items = [{ product_id: RICE, quantity: 50 }];
+    const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+    for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+  };
+  /** The manager finds what is on record. */
+  const count = async (location_id: string) =>
+    manager.succeed('POST', '/inventory/adjust', {
+      product_id: RICE,
+      location_id,
+      adjustment_type: 'recount',
+      quantity_change: 0,
+      reason: 'recount',
+      metadata: { counted_quantity: await stock(location_id), counted_at: ago(0) },
+    });
+  for (let week = 0; week < 4; week++) {
+    await send(floor, place);
+    await pass(1);
+    await count(isMissed ? floor : place);
+    await pass(hours);
+    await send(place, floor);
+    await pass(1);
+    if (!isMissed || place === warehouse) await count(isMissed ? place : floor);
+    await pass(7 * 24 - hours - 2);
+  }
   expect(await lost()).toBe(expected);
 });
 

@@ -33,32 +33,43 @@ const broughtSql = (leg: string, until: string) => `max(${leg}.quantity, (SELECT
   WHERE other.product_id = ${leg}.product_id AND other.destination = ${leg}.destination AND other.sender IS ${leg}.sender
     AND other.came_at BETWEEN ${leg}.came_at AND ${until}))`;
 
-/**
- * They stayed for three days, or somebody else has counted them there, or sold more than lay beside them. Whoever drives a van
- * reads what is put into it.
- */
-const wereMetSql = (leg: string, until: string) => `(julianday(${until}) - julianday(${leg}.came_at) >= 3
-  OR EXISTS (SELECT 1 FROM inventory_locations WHERE id = ${leg}.destination AND location_type = 'agent_bag')
-  OR ${leg}.beside + ${broughtSql(leg, until)} <= (SELECT total(iif(met.reference_type = 'count', 1e9, -met.quantity_change))
+/** Somebody else has counted them there, or sold more than lay beside them. */
+const wereMetSql = (leg: string, until: string) => `${leg}.beside + ${broughtSql(leg, until)} <= (
+  SELECT total(iif(met.reference_type = 'count', 1e9, -met.quantity_change))
     FROM inventory_adjustments met WHERE met.product_id = ${leg}.product_id AND met.store_id = ${leg}.store_id
       AND coalesce(met.location_id, ${FLOOR}) = ${leg}.destination
       AND met.created_at BETWEEN ${leg}.came_at AND ${until}
-      AND (met.reference_type = 'sale' OR met.reference_type = 'count' AND met.adjusted_by IS NOT ${leg}.sender)))`;
+      AND (met.reference_type = 'sale' OR met.reference_type = 'count' AND met.adjusted_by IS NOT ${leg}.sender))`;
 
-/** From the last transfers back to those that had brought the same goods. The next may leave before the last has come. */
+/** Somebody works where goods lie for days, and whoever drives a van reads what is put into it. */
+const wereSeenSql = (leg: string, until: string) => `(julianday(${until}) - julianday(${leg}.came_at) >= 3
+  OR EXISTS (SELECT 1 FROM inventory_locations WHERE id = ${leg}.destination AND location_type = 'agent_bag'))`;
+
+/** Somebody else has counted the place that they had left, and could not miss them. */
+const wereAwaySql = (leg: string, until: string) => `EXISTS (SELECT 1 FROM inventory_adjustments count
+  WHERE count.product_id = ${leg}.product_id AND count.reference_type = 'count' AND count.adjusted_by IS NOT ${leg}.sender
+    AND ${placeSql('count.location_id')} = ${leg}.source AND count.created_at BETWEEN ${leg}.left_at AND ${until})`;
+
+/**
+ * From the last transfers back to those that had brought the same goods. The next may leave before the last has come. Where
+ * they should have been seen on the way, they still were not if they were away at one count after the other.
+ */
 const ON_THE_MOVE = `WITH RECURSIVE legs AS MATERIALIZED (${LEGS}),
   way AS (
-    SELECT transfer AS last, transfer, product_id, source, left_at FROM legs
+    SELECT transfer AS last, transfer, product_id, source, left_at,
+      came_at IS NOT NULL AND ${wereSeenSql('legs', '@now')} AS seen, ${wereAwaySql('legs', '@now')} AS away FROM legs
     WHERE iif(came_at IS NULL, julianday(@now) - julianday(left_at) < 3, NOT ${wereMetSql('legs', '@now')})
       AND NOT EXISTS (SELECT 1 FROM legs next WHERE next.product_id = legs.product_id AND next.source = legs.place
         AND next.left_at > legs.left_at AND next.quantity >= legs.quantity)
     UNION
-    SELECT way.last, legs.transfer, way.product_id, legs.source, legs.left_at FROM way JOIN legs
-      ON legs.product_id = way.product_id AND legs.place = way.source AND legs.left_at < way.left_at
+    SELECT way.last, legs.transfer, way.product_id, legs.source, legs.left_at,
+      way.seen OR ${wereSeenSql('legs', 'way.left_at')}, min(2, way.away + ${wereAwaySql('legs', 'way.left_at')})
+    FROM way JOIN legs ON legs.product_id = way.product_id AND legs.place = way.source AND legs.left_at < way.left_at
     WHERE NOT ${wereMetSql('legs', 'way.left_at')}
   )
-  SELECT m.id FROM (SELECT DISTINCT last, product_id FROM way WHERE julianday(@now) - julianday(left_at) > 14) way
-    JOIN inventory_adjustments m ON m.reference_id = way.last AND m.product_id = way.product_id AND m.quantity_change < 0`;
+  SELECT m.id FROM (
+    SELECT DISTINCT last, product_id FROM way WHERE julianday(@now) - julianday(left_at) > 14 AND (NOT seen OR away = 2)
+  ) way JOIN inventory_adjustments m ON m.reference_id = way.last AND m.product_id = way.product_id AND m.quantity_change < 0`;
 
 /**
  * The last movements of goods that have been sent from place to place for two weeks: somebody could receive them on record and

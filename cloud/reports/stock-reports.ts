@@ -170,10 +170,11 @@ const sameDaySql = (other: string) => `${other}.product_id = m.product_id AND ${
   AND date(${other}.created_at) = date(m.created_at)`;
 
 /**
- * The same goods came into isolation that day, as often as they had left for it by then. What is only said to have gone
- * there is lost.
+ * The same goods came into isolation that day, as often as they had left the floor for it by then. What is only said to have
+ * gone there is lost.
  */
-const IS_ISOLATED = `(${leftForIsolationSql('m')} AND (
+const IS_ISOLATED = `(${leftForIsolationSql('m')}
+  AND coalesce((SELECT location_type FROM inventory_locations WHERE id = m.location_id), 'floor') = 'floor' AND (
   SELECT count(*) FROM inventory_adjustments earlier WHERE ${sameDaySql('earlier')}
     AND ${leftForIsolationSql('earlier')} AND earlier.quantity_change = m.quantity_change
     AND (earlier.created_at, earlier.id) <= (m.created_at, m.id)
