@@ -41,7 +41,8 @@ export function editableFields(cloud: Cloud, productId: string, sent: JsonRecord
   const fields = omit(sent, hasPhotos ? [...NOT_EDITABLE, ...PHOTO_FIELDS] : NOT_EDITABLE);
   for (const field of ['base_uom_id', 'shelf_label_id']) {
     const value = fields[field];
-    if (typeof value === 'string') fields[field] = survivorId(cloud, value);
+    if (typeof value === 'string')
+      fields[field] = survivorId(cloud, field === 'shelf_label_id' ? 'product_categories' : 'global_units', value);
   }
   return fields;
 }
@@ -225,7 +226,7 @@ export function removeUnitRow(cloud: Cloud, id: string): void {
 export function saveUnitRow(cloud: Cloud, id: string, sent: JsonRecord): void {
   const known = cloud.db.get('product_uom_stacks', id);
   const product_id = known?.product_id ?? requireText(sent, 'product_id');
-  const uom_id = survivorId(cloud, requireText({ ...known, ...sent }, 'uom_id'));
+  const uom_id = survivorId(cloud, 'global_units', requireText({ ...known, ...sent }, 'uom_id'));
   const product = cloud.db.get('products', product_id);
   const deleted_at = sent.deleted_at ?? product?.deleted_at ?? null;
   for (const other of deleted_at

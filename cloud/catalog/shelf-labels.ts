@@ -38,7 +38,7 @@ export function placeOnShelf(cloud: Cloud, store_id: string, product_id: string,
   save(cloud, 'store_products', {
     store_id,
     product_id,
-    shelf_label_id: survivorId(cloud, label) ?? '',
+    shelf_label_id: survivorId(cloud, 'product_categories', label) ?? '',
     is_active: listing?.is_active ?? 0,
   });
 }

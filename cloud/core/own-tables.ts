@@ -306,7 +306,7 @@ export const price_corrections = table({
   seen_at: time.orNull,
 });
 
-/** Ids that were folded into another row and stay valid for ever. */
+/** Ids that were folded into another row and stay valid for ever, each behind the name of its table. */
 export const merged_ids = table({ id: key, winner_id: text });
 
 export const customer_owner_history = table({

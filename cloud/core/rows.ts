@@ -11,7 +11,7 @@ import type { Cloud } from './cloud.ts';
 import { type Filter, makeRow, matchSql, type Stored, type StoredRow } from './database.ts';
 import { noteFieldChanges } from './field-changes.ts';
 import { notePastPrices } from './past-prices.ts';
-import { conflict, invalid } from './refusal.ts';
+import { invalid } from './refusal.ts';
 import { hasColumn, oncePerTable, type Patch, type Row, type TableName, tableOf } from './tables.ts';
 import { keyOf } from './wire.ts';
 
@@ -195,18 +195,18 @@ export function remove<T extends TableName>(cloud: Cloud, table: T, filter: Filt
   }
 }
 
-const MERGED_KINDS = ['customers', 'global_units', 'product_categories'] as const;
-
-/** From now on `winner_id` stands for the id. It may have had no row, but never that of another kind. */
-export function mergeId(cloud: Cloud, table: (typeof MERGED_KINDS)[number], id: string, winner_id: string): void {
-  const standing = survivorId(cloud, id);
-  if (!cloud.db.get(table, standing) && MERGED_KINDS.some((kind) => cloud.db.get(kind, standing)))
-    throw conflict('This id belongs to another record.');
-  save(cloud, 'merged_ids', { id, winner_id });
+/** From now on `winner_id` stands for the id of a record of that kind, which may have had no row. */
+export function mergeId(
+  cloud: Cloud,
+  table: 'customers' | 'global_units' | 'product_categories',
+  id: string,
+  winner_id: string,
+): void {
+  save(cloud, 'merged_ids', { id: `${table}:${id}`, winner_id });
 }
 
 /** The id that stands for this one today: its own, unless its row was merged into another. */
-export function survivorId<Id extends string | null>(cloud: Cloud, id: Id): string | Id {
-  const winner = cloud.db.get('merged_ids', id)?.winner_id;
-  return winner ? survivorId(cloud, winner) : id;
+export function survivorId<Id extends string | null>(cloud: Cloud, table: TableName, id: Id): string | Id {
+  const winner = cloud.db.get('merged_ids', `${table}:${id}`)?.winner_id;
+  return winner ? survivorId(cloud, table, winner) : id;
 }

@@ -127,8 +127,9 @@ test("nobody gets a customer's store credit unread by way of an order that it ha
   expect(await messages()).toEqual([]);
   await edit(rep, 'customers', 'first', { phone: '0244777032' });
   await edit(rep, 'customers', 'second', { party_type: 'business' });
-  const told = (await messages()).map(({ type }) => type);
-  expect(told.sort()).toEqual(['joined_accounts', 'other_phone']);
+  expect(await readBy(manager, 'joined_accounts')).toEqual([
+    expect.stringMatching(/^Ama \(0244777031\).+\nAma \(0244777033\) had/m),
+  ]);
 });
 
 test.each(['0209999991', '0244812718'])(
@@ -558,8 +559,11 @@ test("a customer's credit is given to nobody by way of their phone number", asyn
   // Nor by the number of a friend who is in the book already.
   await rep.push(operation('customers', { name: 'Friend', phone: '0244777003' }));
   expect(await edit('0244777003')).toEqual([true]);
-  const told = (await messages()).filter(({ type }) => type === 'other_phone').map(({ body }) => String(body));
-  expect(told[0]?.match(/had ₵50.00[^\n]+77700\d/g)).toHaveLength(2);
+  const told = (await messages()).map(({ type, body }) => [type, body]);
+  expect(told).toEqual([
+    ['joined_accounts', expect.stringMatching(/had ₵50.00[^\n]+777003\) owed nothing$/)],
+    ['other_phone', expect.stringMatching(/had ₵50.00[^\n]+777002\)$/)],
+  ]);
 });
 
 test("nobody takes over a customer's store credit unread, who had no phone number or was deleted", async () => {
@@ -844,4 +848,35 @@ test('an order that was handed over to somebody who never comes counts as cash, 
   await cashier.push();
   const { issues } = await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`);
   expect(issues).toMatchObject([{ kind: 'unknown_customer', sale_id: 'order' }]);
+});
+
+test.each<[string, JsonRecord, number]>([
+  ["by another customer's phone number", { phone: '0244000777' }, 1],
+  ["by another customer's name and number", { name: 'Honest Hardware', phone: '0244000777' }, 1],
+  ["by another customer's name", { name: 'Honest Hardware' }, 1],
+  ['though they get a number of their own', { phone: '0244000778' }, 0],
+  ['though their whole name is written down', { name: 'Kofi Boadu' }, 0],
+])('the debt of somebody without a phone number becomes nobody else’s unread: %s', async (_, change, told) => {
+  const customer_id = 'kofi';
+  await rep.push(
+    operation('customers', { id: 'other', name: 'Honest Hardware', phone: '0244000777' }),
+    operation('customers', { id: customer_id, name: 'Kofi' }),
+  );
+  const debt = ledgerRow('debit', 16_000, { customer_id, transaction_id: 'sold' });
+  await cashier.push(saleOnAccount('sold', 5, { customer_id }), debt);
+  await edit(rep, 'customers', customer_id, change);
+  expect((await owed(customer_id)) + (await owed('other'))).toBe(16_000);
+  expect(await readBy(manager)).toHaveLength(told);
+});
+
+/** Two labels of one name become one. Their ids are their till's choice. */
+test('a customer owes what they have bought, whatever has their id in another business', async () => {
+  const kofi = demoCustomerId('kofi');
+  const form = { storeName: 'Yaw Spices', countryCode: 'GH' };
+  const { id: store_id } = (await rep.succeed('POST', '/stores/add-for-current-user', form)).store;
+  const ids = [AKUA.customer_id, kofi];
+  await rep.push(...ids.map((id) => operation('product_categories', { id, store_id, name: 'Snacks' })));
+  const [before, others] = [await owed(), await owed(kofi)];
+  await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+  expect([await owed(), await owed(kofi)]).toEqual([before + 16_000, others]);
 });

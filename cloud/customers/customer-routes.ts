@@ -22,7 +22,7 @@ const IN_BOOK_SQL = `(primary_owner_id = @user OR id IN (SELECT customer_id FROM
   WHERE store_id = @store AND rep_user_id = @user AND ends_at IS NULL AND deleted_at IS NULL))`;
 
 function customerOf({ cloud, params, body }: Call, { store }: Actor): Customer {
-  const id = survivorId(cloud, params.customerId ?? requireText(body, 'customer_id'));
+  const id = survivorId(cloud, 'customers', params.customerId ?? requireText(body, 'customer_id'));
   return found(cloud.db.find('customers', { id, store_id: store.id }), 'Customer');
 }
 

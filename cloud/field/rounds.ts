@@ -25,7 +25,7 @@ export function readRound(cloud: Cloud, store_id: string, form: JsonRecord): Rou
   const stops = asRecords(form.stops)
     .sort((a, b) => placeOf(a) - placeOf(b))
     .map((stop) => {
-      const id = survivorId(cloud, requireText(stop, 'customer_id'));
+      const id = survivorId(cloud, 'customers', requireText(stop, 'customer_id'));
       const planned_time = firstText(stop.planned_time);
       if (planned_time && !/^([01]\d|2[0-3]):[0-5]\d$/.test(planned_time))
         throw invalid('planned_time', 'Write a time as HH:MM, such as 08:30.');
@@ -53,7 +53,7 @@ function join(from: Round, to: Round, onto: Round) {
 
 function saveStops(cloud: Cloud, route_id: string, loaded: Round, stops: Stop[]): void {
   const rows = cloud.db.where('agent_route_stops', { route_id });
-  const customerOf = (row: (typeof rows)[number]) => survivorId(cloud, row.customer_id);
+  const customerOf = (row: (typeof rows)[number]) => survivorId(cloud, 'customers', row.customer_id);
   const asLoaded = (id: string | null, write: () => void) => {
     const shown = loaded.stops.find((stop) => stop.id === id);
     withLoaded(cloud, { planned_time: shown?.planned_time ?? null }, write);

@@ -23,7 +23,7 @@ function discountOf(line: JsonRecord, percent: number): number {
 function usableCoupon({ cloud, body }: Call, store: Store) {
   const code = requireText(body, 'coupon_code').toUpperCase();
   const coupon = cloud.db.find('coupons', { merchant_id: store.merchant_id, code, is_active: 1 });
-  const partner = servedPartnerOf(cloud, store, survivorId(cloud, firstText(body.customer_id)));
+  const partner = servedPartnerOf(cloud, store, survivorId(cloud, 'customers', firstText(body.customer_id)));
   if (!coupon || !partner) return null;
   const parent = cloud.db.get('partners', partner.parent_partner_id);
   const isTheirs = coupon.partner_id === partner.id || (parent?.is_active && coupon.partner_id === parent.id);

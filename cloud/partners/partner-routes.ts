@@ -33,7 +33,7 @@ function readPartner({ cloud, body }: Call, store: Store) {
 /** The member's card at this outlet where they have one, else the one that they joined with. */
 function memberRecord(cloud: Cloud, store: Store, { id, customer_id, profile_id }: Row<'partner_members'>) {
   const here = profile_id ? cloud.db.find('customers', { profile_id, store_id: store.id, deleted_at: null }) : null;
-  const card = here ?? cloud.db.get('customers', survivorId(cloud, customer_id));
+  const card = here ?? cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   const outlet = cloud.db.get('stores', card?.store_id);
   return {
     id,
@@ -50,8 +50,8 @@ function customerToAdd({ cloud, body }: Call, store: Store) {
   const [id, profile_id] = [firstText(body.customer_id), firstText(body.profile_id)];
   if (!id && !profile_id) throw invalid('customer_id', 'Choose a customer.');
   const card = id
-    ? cloud.db.get('customers', survivorId(cloud, id))
-    : cloud.db.find('customers', { profile_id: survivorId(cloud, profile_id), deleted_at: null });
+    ? cloud.db.get('customers', survivorId(cloud, 'customers', id))
+    : cloud.db.find('customers', { profile_id: survivorId(cloud, 'customers', profile_id), deleted_at: null });
   return found(cloud.db.get('stores', card?.store_id)?.merchant_id === store.merchant_id && card, 'Customer');
 }
 

@@ -52,7 +52,7 @@ export const storeCreditOf = (cloud: Cloud, customerId: string | null): number =
 export const dueOn = (cloud: Cloud, sale: Sale): number => openOrder(cloud, sale).pickableCents;
 
 export function customerIdOf(cloud: Cloud, { store }: Actor, id: unknown): string | null {
-  const given = survivorId(cloud, firstText(id));
+  const given = survivorId(cloud, 'customers', firstText(id));
   if (!given) return null;
   const customer = cloud.db.get('customers', given);
   if (!customer) throw conflict('This customer has not synced yet. Sync, then try again.', 'CUSTOMER_MISSING');
@@ -272,7 +272,7 @@ export function currentCharge(cloud: Cloud, reference: string | undefined): Char
   const charge = found(cloud.db.get('charges', reference), 'Payment');
   if (charge.status !== 'pending' || cloud.now() < charge.due_ms) return charge;
   // Its customer may have been made one with another while they decided.
-  const customer_id = survivorId(cloud, charge.customer_id);
+  const customer_id = survivorId(cloud, 'customers', charge.customer_id);
   const ended = save(cloud, 'charges', { id: charge.id, customer_id, status: charge.answer ?? 'abandoned' });
   if (ended.status === 'success') {
     bookAsAsked(cloud, ended);

@@ -192,7 +192,7 @@ export const escrowRoutes = described(escrowCalls, {
       .map((charge) => ({ ...charge, amount_cents: charge.amount_cents - sentBackOfCollect(cloud, charge) }))
       .filter(({ amount_cents }) => amount_cents > 0)
       .map(({ id, amount_cents, checkout, created_at, updated_at, ...charge }) => {
-        const customer_id = survivorId(cloud, charge.customer_id);
+        const customer_id = survivorId(cloud, 'customers', charge.customer_id);
         const customer = cloud.db.get('customers', customer_id);
         return {
           payment_ref: id,

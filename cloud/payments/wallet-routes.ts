@@ -101,10 +101,10 @@ function receive(call: WorkCall) {
 /** Prompts that the customer may still approve, whichever till sent them. */
 function openPrompts({ cloud, query, actor }: WorkCall) {
   const { id: store_id, currency_code: currency } = actor.store;
-  const customerId = survivorId(cloud, firstText(query.customer_id));
+  const customerId = survivorId(cloud, 'customers', firstText(query.customer_id));
   const saleId = firstText(query.sale_id);
   const isOurs = (charge: Charge) =>
-    (customerId !== null && survivorId(cloud, charge.customer_id) === customerId) ||
+    (customerId !== null && survivorId(cloud, 'customers', charge.customer_id) === customerId) ||
     (saleId !== null && charge.sale_id === saleId);
   const prompts = cloud.db
     .where('charges', { store_id, method: 'mobile_money', status: 'pending' })

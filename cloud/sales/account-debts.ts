@@ -74,7 +74,7 @@ export const hasLeftOnAccount = (cloud: Cloud, sale: Sale, cents: number): boole
 
 /** A customer who is named but not here may still be in Review at a till. */
 export function mayHaveAccount(cloud: Cloud, customerId: string | null): boolean {
-  const id = survivorId(cloud, customerId);
+  const id = survivorId(cloud, 'customers', customerId);
   return id !== null && !isWalkInCustomer(cloud.db.get('customers', id));
 }
 
@@ -92,7 +92,7 @@ export function owedAtHandover(cloud: Cloud, sale: Sale, isDone = false): number
 }
 
 export function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): Row<'customers'> | undefined {
-  const customer = cloud.db.get('customers', survivorId(cloud, customer_id));
+  const customer = cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   return customer && !isWalkInCustomer(customer) && customer.store_id === store_id ? customer : undefined;
 }
 

@@ -17,9 +17,9 @@ import { isCalledOff, type Sale } from './sale-state.ts';
 
 /** Payments that name the sale, on the account of somebody else: they stay there, whatever becomes of the sale. */
 function paidByOthersCents(cloud: Cloud, { id, customer_id }: Sale): number {
-  const holderId = survivorId(cloud, customer_id);
+  const holderId = survivorId(cloud, 'customers', customer_id);
   const byOthers = entriesNaming(cloud, id).filter(
-    (row) => PAYMENT_ENTRIES.includes(row.type) && survivorId(cloud, row.customer_id) !== holderId,
+    (row) => PAYMENT_ENTRIES.includes(row.type) && survivorId(cloud, 'customers', row.customer_id) !== holderId,
   );
   return sumBy(byOthers, (row) => nonNegativeCents(-row.amount_cents));
 }

@@ -71,7 +71,7 @@ export function coveredCents(cloud: Cloud, sale: Sale, without?: string[]): numb
   const refund = cloud.db.find('sale_returns', { id: shortRefundIdForSale(sale.id), status: 'completed' });
   const settled = Math.max(sale.short_supply_goods_cents, refund?.total_refund_cents ?? 0);
   // Somebody who has yet to come has had no store credit to spend, and what only counts as cash until then is no credit.
-  const isHere = cloud.db.get('customers', survivorId(cloud, sale.customer_id)) !== undefined;
+  const isHere = cloud.db.get('customers', survivorId(cloud, 'customers', sale.customer_id)) !== undefined;
   const credit = cloud.db.get('sale_tenders', sale.id)?.store_credit_cents ?? 0;
   const ofNobody = isHere ? 0 : isCountedAsCash(cloud, sale.id) ? sale.total_cents : credit;
   return Math.max(

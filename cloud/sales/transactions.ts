@@ -121,7 +121,7 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
 function isPaidOnWord(cloud: Cloud, { id, payment_method: method, customer_id }: Transaction): boolean {
   if (!IN_CASH.includes(method)) return false;
   // A new order comes ahead of its debt, and so does the order of a customer who is still on the way.
-  const known = cloud.db.get('sales', id) && cloud.db.get('customers', survivorId(cloud, customer_id));
+  const known = cloud.db.get('sales', id) && cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   return known ? !isOnAccount({ rows: entriesNaming(cloud, id) }) : !mayHaveAccount(cloud, customer_id);
 }
 
@@ -363,7 +363,7 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
 
 function saveUndoneReturn(cloud: Cloud, store_id: string, transaction: JsonRecord, lines: JsonRecord[]): void {
   if (refundedCents(transaction, IN_CASH) === 0) return;
-  const customer_id = survivorId(cloud, firstText(transaction.customer_id));
+  const customer_id = survivorId(cloud, 'customers', firstText(transaction.customer_id));
   const row = { ...omit(transaction, ['deleted_at']), id: String(transaction.id), store_id, customer_id };
   const saved = save(cloud, 'transactions', { ...row, payment_status: 'cancelled', outcome: 'refused' });
   saveLines(cloud, saved, lines, false);
@@ -449,7 +449,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
       // A till that has not heard of it sends the sale as it was, and what was handed back stays so.
       outcome: before?.outcome ?? outcomeOf(sent, isSale),
       store_id: store.id,
-      customer_id: survivorId(cloud, before ? before.customer_id : firstText(sent.customer_id)),
+      customer_id: survivorId(cloud, 'customers', before ? before.customer_id : firstText(sent.customer_id)),
       payment_status: isVoid ? 'cancelled' : (before?.payment_status ?? firstText(sent.payment_status) ?? 'completed'),
       metadata: isSale ? { ...metadata, ...delivered, ...stageMetadata(stage) } : metadata,
     },

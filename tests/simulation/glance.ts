@@ -147,7 +147,7 @@ export class Glances {
     const early = idsIn(parked.filter(({ isEarly }) => isEarly));
     const named = idsIn([...unseen.entries, ...open, ...parked]);
     // An upload may name a customer who was merged into another by the same request.
-    const inMotion = new Set([...named, ...[...named].map((id) => survivorId(this.#cloud, id))]);
+    const inMotion = new Set([...named, ...[...named].map((id) => survivorId(this.#cloud, 'customers', id))]);
     const isMoving = (ids: string) => ids.split(' ').some((id) => inMotion.has(id));
     const inCloud = this.#outlet(till.storeId);
     const readingsOf = stockReadings(this.#cloud, open, till, unseen.cursor, await findTold(till, unseen));

@@ -261,7 +261,8 @@ function failure(cloud: Cloud, error: unknown): JsonRecord {
  */
 function repeatRemoval(cloud: Cloud, operation: Operation): void {
   const { entityType: table, kind } = operation;
-  const row = kind === 'create' && isTableName(table) && cloud.db.get(table, survivorId(cloud, rowIdOf(operation)));
+  const row =
+    kind === 'create' && isTableName(table) && cloud.db.get(table, survivorId(cloud, table, rowIdOf(operation)));
   if (row && 'deleted_at' in row && row.deleted_at) cloud.noteChange({ table, operation: 'delete', row });
 }
 

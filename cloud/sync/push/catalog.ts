@@ -131,7 +131,7 @@ export const product_price_tiers: EntityHandler = {
     if (storeIds.some((storeId) => storeId && storeId !== authored.actor.store.id))
       throw notAllowed("set another outlet's prices");
     const { changes } = editOf(authored, 'product_price_tiers', known);
-    const tier = { ...changes, id, uom_id: survivorId(cloud, firstText(changes.uom_id)) };
+    const tier = { ...changes, id, uom_id: survivorId(cloud, 'global_units', firstText(changes.uom_id)) };
     if (isRemoval(authored)) remove(cloud, 'product_price_tiers', { id });
     else if (!isRepeatedCreate(authored, known))
       save(cloud, 'product_price_tiers', tier, { above: firstNumber(payload.version) });
@@ -182,7 +182,11 @@ export const store_product_sell_options: EntityHandler = {
   right: mayList,
   apply(authored) {
     const { named, product, isActive, store_id, product_id } = listingOf(authored);
-    const sold = { product_id, uom_id: survivorId(authored.cloud, requireText(named, 'uom_id')), deleted_at: null };
+    const sold = {
+      product_id,
+      uom_id: survivorId(authored.cloud, 'global_units', requireText(named, 'uom_id')),
+      deleted_at: null,
+    };
     // A unit that the product has no more was its base unit when the price was set.
     const isGone = product?.base_uom_id && !authored.cloud.db.find('product_uom_stacks', sold);
     const uom_id = isGone ? product.base_uom_id : sold.uom_id;
@@ -215,7 +219,7 @@ export const product_categories: EntityHandler = {
     const { cloud, actor, payload } = authored;
     const sentId = rowIdOf(authored);
     // Whoever removes a label that was folded into another means their own, not that of a colleague.
-    const id = isRemoval(authored) ? sentId : survivorId(cloud, sentId);
+    const id = isRemoval(authored) ? sentId : survivorId(cloud, 'product_categories', sentId);
     const known = cloud.db.get('product_categories', id);
     const home = cloud.db.get('stores', known?.store_id) ?? actor.store;
     if (home.merchant_id !== actor.store.merchant_id) throw notAllowed("change another business's shelf labels");

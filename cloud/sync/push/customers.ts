@@ -36,7 +36,7 @@ import {
   rowIdOf,
   SALE_RIGHTS,
 } from './operation.ts';
-import { tellOfJoinedAccounts, tellOfOtherPhone, tellOfTakenCustomer } from './who-reads.ts';
+import { tellOfJoinedAccounts, tellOfOtherHolder, tellOfTakenCustomer } from './who-reads.ts';
 
 /** What people type. Figures, book and profile are the cloud's. */
 function typedFields(payload: JsonRecord): JsonRecord {
@@ -56,7 +56,7 @@ const customerEdit = (authored: AuthoredOperation, customer: Customer) =>
   editOf(authored, 'customers', customer, typedFields(authored.payload));
 
 function answer({ cloud }: AuthoredOperation, sentId: string): JsonRecord {
-  const id = survivorId(cloud, sentId);
+  const id = survivorId(cloud, 'customers', sentId);
   return { row: wire(cloud.db, 'customers', { id }), ...(id !== sentId && { code: 'CUSTOMER_MERGED', winner_id: id }) };
 }
 
@@ -75,7 +75,7 @@ const SAME_IN_TWINS = ['phone', 'party_type', 'is_active'];
  */
 function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer, loser?: Customer): void {
   const { cloud, actor, payload } = authored;
-  const isNews = survivorId(cloud, loserId) !== winner.id;
+  const isNews = survivorId(cloud, 'customers', loserId) !== winner.id;
   const typed = { ...(loser && pick(loser, enteredColumns('customers'))), ...typedFields(payload) };
   const loserTerms = loser && cloud.db.get('customer_profiles', loser.profile_id);
   const typedTerms = {
@@ -187,13 +187,14 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
   const paidOrders = isWalkInCustomer(customer) && !isWalkInCustomer(edited) ? paidOrdersOf(cloud, customer.id) : [];
   const mayMerge = !customer.is_default && !customer.deleted_at && ('phone' in changes || 'party_type' in changes);
   const twin = mayMerge && twinOf(authored, customer.id, edited);
-  tellOfOtherPhone(authored, customer, edited);
   if (twin) foldInto(authored, customer.id, twin, customer);
-  else
+  else {
+    tellOfOtherHolder(authored, customer, edited);
     saveEdit(cloud, 'customers', customer, {
       ...changes,
       profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(authored)),
     });
+  }
   chargePaidOrders(cloud, paidOrders);
 }
 
@@ -207,7 +208,7 @@ function foldWalkIn(authored: AuthoredOperation, id: string, customer: Customer 
   const winner = ownRow(
     authored,
     'customers',
-    survivorId(authored.cloud, firstText(authored.payload.merge_into_customer_id)),
+    survivorId(authored.cloud, 'customers', firstText(authored.payload.merge_into_customer_id)),
   );
   if (!winner?.is_default || winner.deleted_at) return false;
   if (!customer) claimCustomer(authored.cloud, { id, store_id: winner.store_id });
@@ -217,7 +218,7 @@ function foldWalkIn(authored: AuthoredOperation, id: string, customer: Customer 
 
 export const customers: EntityHandler = {
   right(authored) {
-    const customer = ownRow(authored, 'customers', survivorId(authored.cloud, rowIdOf(authored)));
+    const customer = ownRow(authored, 'customers', survivorId(authored.cloud, 'customers', rowIdOf(authored)));
     if (isRemoval(authored) && !foldsWalkIn(authored, customer)) return ['delete customers', 'customers:delete'];
     // A sale brings its new customer along, and an older till's payment the customer's row as it stands.
     const isChange =
@@ -249,7 +250,7 @@ export const customers: EntityHandler = {
   apply(authored) {
     const { cloud } = authored;
     const id = rowIdOf(authored);
-    const customer = ownRow(authored, 'customers', survivorId(cloud, id));
+    const customer = ownRow(authored, 'customers', survivorId(cloud, 'customers', id));
 
     // An edit of an entry that was merged away is one of the customer who stays.
     if (customer && customer.id !== id && (isRemoval(authored) || !isEdit(authored))) {

@@ -96,7 +96,7 @@ export const agent_visits: EntityHandler = {
         saveVisit(cloud, authored.actor.store, known, { ...pick(lackedBy(known, payload), END_FIELDS), id });
       return undefined;
     }
-    const customer_id = survivorId(cloud, firstText(payload.customer_id));
+    const customer_id = survivorId(cloud, 'customers', firstText(payload.customer_id));
     if (wasRemovedUnseen(authored, id)) {
       if (authored.kind === 'create')
         tellOfUnseenRemoval(cloud, 'agent_visits', { ...payload, ...owner, id, customer_id });

@@ -75,7 +75,7 @@ function rowsOf(authored: AuthoredOperation): Changed[] {
   const [, ...inOutlet] = entityId.split(':');
   const isOutlets = tableOf(table).primaryKey[0] === 'store_id';
   const sentId = firstText(payload.id, entityId.split(':').at(-1));
-  const id = survivorId(cloud, sentId);
+  const id = survivorId(cloud, table, sentId);
   const row = cloud.db.byKey(table, isOutlets ? [actor.store.id, ...inOutlet] : [id]);
   if (!row) return [];
   const profile = 'profile_id' in row && cloud.db.get('customer_profiles', firstText(row.profile_id));

@@ -179,9 +179,10 @@ function isUnderOwnId(cloud: Cloud, row: Fact): boolean {
   const kind = PAYMENT_ENTRIES.includes(type) ? 'payment' : type;
   const sale = cloud.db.get('transactions', transaction_id);
   const isOfSale =
-    sale?.store_id === store_id && survivorId(cloud, sale.customer_id) === survivorId(cloud, customer_id);
+    sale?.store_id === store_id &&
+    survivorId(cloud, 'customers', sale.customer_id) === survivorId(cloud, 'customers', customer_id);
   if (isOfSale && OF_SALE[kind]?.(cloud, id, sale.id)) return true;
-  const entry = { id, customer_id: survivorId(cloud, customer_id) };
+  const entry = { id, customer_id: survivorId(cloud, 'customers', customer_id) };
   if (kind === 'adjustment') return saleVoidedBy(cloud, entry)?.store_id === store_id;
   return kind === 'payment' && isCausedBy(row, 'sale_voided') && keptBackFrom(cloud, entry)?.store_id === store_id;
 }
@@ -235,7 +236,10 @@ const KEEP_FROM_VOID: NeededRight = ['record payments', 'payments:process', 'pay
 
 /** Nothing is kept from the cash of a sale that stands. Whoever may void it is about to. */
 function rightToKeep({ cloud, payload }: AuthoredOperation, id: string): NeededRight {
-  const sale = keptBackFrom(cloud, { id, customer_id: survivorId(cloud, firstText(payload.customer_id)) ?? '' });
+  const sale = keptBackFrom(cloud, {
+    id,
+    customer_id: survivorId(cloud, 'customers', firstText(payload.customer_id)) ?? '',
+  });
   return sale && !isReturn(sale) && !isVoided(sale) ? ['void sales', 'sales:void'] : KEEP_FROM_VOID;
 }
 

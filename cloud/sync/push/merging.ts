@@ -30,7 +30,7 @@ export function requireRecord(authored: AuthoredOperation): void {
   const id = rowIdOf(authored);
   if (
     !cloud.db.get(entityType, id) &&
-    !cloud.db.get(entityType, survivorId(cloud, id)) &&
+    !cloud.db.get(entityType, survivorId(cloud, entityType, id)) &&
     !wasRemovedUnseen(authored, id)
   )
     throw waitFor('record_missing', 'The record of this change has not arrived yet.');

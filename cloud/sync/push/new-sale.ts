@@ -24,7 +24,7 @@ import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
 
 /** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */
 export function withOwnCustomer({ cloud, actor }: AuthoredOperation, sent: JsonRecord): JsonRecord {
-  const customer = cloud.db.get('customers', survivorId(cloud, firstText(sent.customer_id)));
+  const customer = cloud.db.get('customers', survivorId(cloud, 'customers', firstText(sent.customer_id)));
   const isOthers = customer && customer.store_id !== actor.store.id;
   if (isOthers && sent.payment_status === 'pending') throw notAllowed("use another outlet's customers");
   const own = isOthers ? omit(sent, ['customer_id']) : sent;

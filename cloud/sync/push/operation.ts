@@ -176,7 +176,7 @@ export const waitFor = (reason: string, sentence: string): Refusal =>
 
 /** That an upload names, by the id under which the cloud knows them now. */
 export function customerIdOf(authored: AuthoredOperation): string {
-  const id = survivorId(authored.cloud, requireText(authored.payload, 'customer_id'));
+  const id = survivorId(authored.cloud, 'customers', requireText(authored.payload, 'customer_id'));
   ownRow(authored, 'customers', id);
   return id;
 }
@@ -185,4 +185,5 @@ export const isCustomerOf = (
   { cloud, payload }: AuthoredOperation,
   { customer_id }: { customer_id: string | null },
 ): boolean =>
-  customer_id !== null && survivorId(cloud, customer_id) === survivorId(cloud, firstText(payload.customer_id));
+  customer_id !== null &&
+  survivorId(cloud, 'customers', customer_id) === survivorId(cloud, 'customers', firstText(payload.customer_id));

@@ -15,7 +15,7 @@ import {
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import type { Commit } from '../../core/cloud.ts';
 import { omit } from '../../core/input.ts';
-import { save } from '../../core/rows.ts';
+import { save, survivorId } from '../../core/rows.ts';
 import { TABLE_NAMES } from '../../core/tables.ts';
 import {
   allocation,
@@ -402,7 +402,8 @@ describe('whose row it is', () => {
       operation('global_units', { id: RICE, name: 'Bag' }),
       operation('products', { id: RICE, base_version: 1, description: 'Still found' }, 'update'),
     );
-    expect(merged.map(({ success }) => success)).toEqual([false, false, true, true]);
+    expect(merged.map(({ success }) => success)).toEqual([true, true, true, true]);
+    expect(survivorId(cloud.cloud, 'customers', customer.id)).toBe(customer.id);
   });
 });
 

@@ -5,7 +5,7 @@ import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, isAtOrPast, knownStage, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
-import { customerKindOf, customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
+import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, asRecords, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
@@ -214,25 +214,34 @@ const heldBy = ({ cloud }: AuthoredOperation, { id, credit_balance_cents }: Row<
 function accountText(authored: AuthoredOperation, customer: Row<'customers'>) {
   const [{ actor }, { name, phone }, cents] = [authored, customer, heldBy(authored, customer)];
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
-  return `${name} (${phone ?? 'no phone'}) ${cents > 0 ? `owed ${amount}` : `had ${amount} of store credit`}`;
+  const held = cents < 0 ? `had ${amount} of store credit` : `owed ${cents > 0 ? amount : 'nothing'}`;
+  return `${name} (${phone ?? 'no phone'}) ${held}`;
 }
+
+const wordsOf = (name: string): string[] => name.toLowerCase().split(/\s+/);
+
+/** Spelled out further, as "Esi" and "Auntie Esi". */
+const isStillCalled = (before: string, after: string): boolean =>
+  wordsOf(before).every((word) => wordsOf(after).includes(word));
 
 /**
  * Tills find a customer by their phone, so with another one the account may be somebody else's. So may store credit that
- * nobody could be found by before. Call before it is saved.
+ * nobody could be found by before, and whatever goes by a name. Call before it is saved.
  */
-export function tellOfOtherPhone(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
+export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
   const { cloud, actor } = authored;
   const [before, after, cents] = [customer.phone, firstText(edited.phone), heldBy(authored, customer)];
-  const isSame = before ? customerPhonesMatch(before, after) : !after || cents > 0;
-  if (isSame || cents === 0) return;
+  const isSamePhone = before ? customerPhonesMatch(before, after) : !after || cents > 0;
+  // Whoever owes is asked at their number, whatever they are called.
+  const isSameName = (before && cents > 0) || isStillCalled(customer.name, String(edited.name));
+  if ((isSamePhone && isSameName) || cents === 0) return;
   const name = displayName(cloud, actor.userId);
   const deed = {
     store_id: actor.store.id,
     by: actor.userId,
     type: 'other_phone',
-    subject: `Phone numbers of customers changed by ${name}`,
-    body: `Whoever has the new number is now taken for the customer, with their store credit or debt. Please see whether it is still the same person.`,
+    subject: `Names and phone numbers of customers changed by ${name}`,
+    body: `Whoever has the new name or number is now taken for the customer, with their store credit or debt. Please see whether it is still the same person.`,
     line: `${accountText(authored, customer)}, now ${edited.name} (${after ?? 'no phone'})`,
   };
   tellOf(cloud, deed);
@@ -253,16 +262,15 @@ function tellAsJoined({ cloud, actor }: AuthoredOperation, line: string): void {
 }
 
 /**
- * Whoever gives one customer another's phone pays the debt of one with the money of the other. A business and a person may
- * have one phone without being the same.
+ * Whoever gives one customer another's phone lets the other pay that debt, or have that store credit. Two entries of one
+ * customer may have one phone, too.
  */
 export function tellOfJoinedAccounts(
   authored: AuthoredOperation,
   loser: Row<'customers'>,
   winner: Row<'customers'>,
 ): void {
-  const isOtherKind = customerKindOf(loser.party_type) !== customerKindOf(winner.party_type);
-  if (heldBy(authored, loser) === 0 || !(isOtherKind || heldBy(authored, winner) !== 0)) return;
+  if (heldBy(authored, loser) === 0) return;
   tellAsJoined(authored, [loser, winner].map((customer) => accountText(authored, customer)).join('; '));
 }
 
