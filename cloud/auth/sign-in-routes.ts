@@ -10,7 +10,7 @@ import { wire } from '../core/wire.ts';
 import { deviceIdOf, deviceKeyOf, seeDevice } from '../devices/admission.ts';
 import { activeActor, activeMemberships, actorAt } from '../members/access.ts';
 import { displayName, giveAccountToOwner } from '../members/members.ts';
-import { deviceProofOf } from '../members/sign-ins.ts';
+import { deviceProofOf, noteProof } from '../members/sign-ins.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
 import { signInCalls } from './calls.ts';
@@ -39,14 +39,15 @@ const VERIFICATION_LIFE_MS = 30 * MINUTE_MS;
 function signIn(call: OpenCall, userId: string, storeId: string | null) {
   const { cloud } = call;
   const actor = storeId ? activeActor(cloud, storeId, userId) : null;
-  const device_id = deviceIdOf(call);
+  const [device_id, device_proof] = [deviceIdOf(call), deviceProofOf(call)];
   if (actor) {
     remove(cloud, 'unconfirmed_members', { id: actor.member.id });
     // From here on somebody can block it, also when it never opens the outlet.
-    seeDevice(cloud, actor, device_id);
+    const device = seeDevice(cloud, actor, device_id);
+    if (device) noteProof(cloud, device, device_proof);
   }
   return {
-    ...startSession(cloud, { user_id: userId, store_id: storeId, device_id, device_proof: deviceProofOf(call) }),
+    ...startSession(cloud, { user_id: userId, store_id: storeId, device_id, device_proof }),
     user: wire(cloud.db, 'users', { id: userId }),
     store: actor && pick(actor.store, ['id', 'name']),
     membershipId: actor?.member.id ?? null,

@@ -188,6 +188,7 @@ export const device_details = table({
   last_used_by: text.orNull,
   health: json.orNull,
   push_token: text.orNull,
+  device_proof: text.orNull, // of the till itself: others may bear its id
   reclaim_code_hash: text.orNull,
   reclaim_expires_at: time.orNull,
 });

@@ -12,7 +12,7 @@ import { signature } from '../core/signing.ts';
 import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
-import { forgetSignIns } from '../members/sign-ins.ts';
+import { deviceProofOf, forgetSignIns, isProven, noteProof } from '../members/sign-ins.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -55,10 +55,18 @@ function requireOwnDevice({ params, caller }: Call, sentence: string): string {
   return deviceId;
 }
 
-/** It holds a till's unsent sales, so it is given to that till and taken from it, and nobody else. */
+/**
+ * It holds a till's unsent sales, so it is given to that till and taken from it, and nobody else. A phone that only bears the
+ * till's id has one of its own.
+ */
 function backupKeyOf(call: WorkCall) {
+  const { cloud, actor } = call;
   const deviceId = requireOwnDevice(call, 'A backup belongs to its own device.');
-  return { store_id: call.actor.store.id, device_key: deviceKeyOf(deviceId) };
+  const device_proof = deviceProofOf(call);
+  const device = findDevice(cloud, actor.store.id, deviceId);
+  const isTill = !device || isProven(noteProof(cloud, device, device_proof), device_proof);
+  const device_key = deviceKeyOf(deviceId);
+  return { store_id: actor.store.id, device_key: isTill ? device_key : `${device_key} ${device_proof}` };
 }
 
 /** Also where another outlet has blocked it, if the caller may do so there. */
@@ -142,7 +150,9 @@ export const deviceRoutes = described(deviceCalls, {
     });
     judgeTry(call, `reclaim:${userId}`, !!place, invalid('code', 'That code is not right, or it was used already.'));
     const { id, device_id, fingerprint, label } = found(place, 'Device');
-    save(cloud, 'device_details', { id, reclaim_code_hash: null, reclaim_expires_at: null, last_used_by: userId });
+    const device_proof = deviceProofOf(call);
+    const spent = { reclaim_code_hash: null, reclaim_expires_at: null };
+    save(cloud, 'device_details', { id, ...spent, last_used_by: userId, device_proof });
     save(cloud, 'store_devices', { id, status: 'active', last_seen_at: cloud.nowIso() });
     const interim = findDevice(cloud, store.id, requireText(body, 'deviceId'));
     if (interim && interim.id !== id && interim.status !== 'blocked')

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import { DAY_MS } from '#lib/time.ts';
-import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import {
+  DEMO_BUSINESS,
+  DEMO_OUTLETS,
+  DEMO_PEOPLE,
+  type DemoPersonKey,
+  type TestTill,
+  useTestCloud,
+} from '#tests/cloud.ts';
+import { cloudCalls } from '#tests/cloud-calls.ts';
 import { ROUTES } from '../routes.ts';
 import { RICE, sale } from '../testing/operations.ts';
 
@@ -152,6 +160,25 @@ test("a code hands a lost device's place and backup to a new one, once", async (
   expect((await reclaim()).body.identity.deviceId).toBe(lost.deviceId);
   expect((await reclaim()).status).toBe(400);
   expect(await fresh.succeed('GET', backup)).toEqual({ pack: { queue: [{ id: 'q' }] } });
+});
+
+/** Its id is on its screen. What a backup holds goes up from the till, in the names of those who work there. */
+test.each([
+  ['a colleague on the same till', 'of the till', true],
+  ['somebody whose phone says that it is the till', 'of a phone', false],
+])('a till gets back the backup of %s', async (_, secret, isBack) => {
+  const { succeed, till } = cloudCalls(cloud.apiUrl, cloud.fetch);
+  const [deviceId, { id: storeId }] = ['ab12cd34_WEB_TILL', DEMO_OUTLETS.adum];
+  const signIn = async (person: DemoPersonKey, device_secret: string) => {
+    const { phone, passcode } = DEMO_PEOPLE[person];
+    const login = { phone, passcode, storeId, device_secret };
+    return till(await succeed('POST', '/auth/login-passcode', login, { 'X-Device-Id': deviceId }), storeId, deviceId);
+  };
+  const owner = await signIn('abena', 'of the till');
+  const cashier = await signIn('akosua', secret);
+  const backup = `${outlet}/devices/${deviceId}/pending-upload-backup`;
+  await cashier.succeed('PUT', backup, { pack: { queue: [{ id: 'q' }] } });
+  expect((await owner.call('GET', backup)).status).toBe(isBack ? 200 : 404);
 });
 
 test('only those who manage devices learn their ids, and nobody speaks for another device', async () => {

@@ -23,6 +23,16 @@ export function deviceProofOf(call: OpenCall & { caller?: Caller }): string | nu
 export const isProven = (noted: { device_proof: string | null }, proof: string | null): boolean =>
   noted.device_proof === null || noted.device_proof === proof;
 
+/** The first secret that is heard of a device is its own, until a code hands its place to another. */
+export function noteProof(
+  cloud: Cloud,
+  { id }: Row<'store_devices'>,
+  device_proof: string | null,
+): Row<'device_details'> {
+  const details = save(cloud, 'device_details', { id });
+  return details.device_proof || !device_proof ? details : save(cloud, 'device_details', { id, device_proof });
+}
+
 export function noteSignIn(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place): void {
   if (!store_id || !device_id) return;
   const known = signInOn(cloud, deviceKeyOf(device_id), user_id, store_id);

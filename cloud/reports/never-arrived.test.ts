@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
-import { ago, cashier, cloud, manager, pass, signInKeeper, stock } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, pass, rep, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { floorId } from '../stock/locations.ts';
 import { movement, ofSale, RICE, sale } from '../testing/operations.ts';
@@ -38,6 +38,7 @@ interface Outing {
   hours: number;
   /** Somebody else counts where they are not. */
   isMissed?: boolean;
+  sells?: number;
 }
 
 test.each<[string, Way, number]>([
@@ -85,14 +86,19 @@ test.each<[string, Way, number]>([
 test.each<[string, Outing, number]>([
   ['are in the warehouse whenever the floor is counted, and back before that is', { hours: 84, isMissed: true }, 50],
   ['are in a van whenever the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10, isMissed: true }, 50],
+  [
+    'are in a van whenever the floor is counted, but sell there',
+    { place: DEMO_BUSINESS.vanId, hours: 10, isMissed: true, sells: 10 },
+    0,
+  ],
   ['go out with a van, and are there when the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10 }, 0],
   ['spend half of each week in the warehouse, and are there when it is counted', { hours: 84 }, 0],
-])('goods that %s', async (_, { place = warehouse, hours, isMissed }, expected) => {
+])('goods that %s', async (_, { place = warehouse, hours, isMissed, sells = 0 }, expected) => {
   let keeper = await signInKeeper();
   const floor = floorId(manager.storeId);
-  const send = async (source_location_id: string, destination_location_id: string) => {
+  const send = async (source_location_id: string, destination_location_id: string, quantity = 50) => {
     keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
-    const items = [{ product_id: RICE, quantity: 50 }];
+    const items = [{ product_id: RICE, quantity }];
     const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
     for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
   };
@@ -111,7 +117,9 @@ test.each<[string, Outing, number]>([
     await pass(1);
     await count(isMissed ? floor : place);
     await pass(hours);
-    await send(place, floor);
+    const sold = `sale ${week}`;
+    if (sells) await rep.push(sale(sold, sells), ofSale(sold, -sells, { location_id: place }));
+    await send(place, floor, 50 - sells);
     await pass(1);
     if (!isMissed || place === warehouse) await count(isMissed ? place : floor);
     await pass(7 * 24 - hours - 2);

@@ -45,10 +45,16 @@ const wereMetSql = (leg: string, until: string) => `${leg}.beside + ${broughtSql
 const wereSeenSql = (leg: string, until: string) => `(julianday(${until}) - julianday(${leg}.came_at) >= 3
   OR EXISTS (SELECT 1 FROM inventory_locations WHERE id = ${leg}.destination AND location_type = 'agent_bag'))`;
 
-/** Somebody else has counted the place that they had left, and could not miss them. */
-const wereAwaySql = (leg: string, until: string) => `EXISTS (SELECT 1 FROM inventory_adjustments count
+/**
+ * Somebody else has counted the place that they had left, and could not miss them. A van that is loaded each morning is often
+ * away by then, but sells some of them.
+ */
+const wereAwaySql = (leg: string, until: string) => `(EXISTS (SELECT 1 FROM inventory_adjustments count
   WHERE count.product_id = ${leg}.product_id AND count.reference_type = 'count' AND count.adjusted_by IS NOT ${leg}.sender
-    AND ${placeSql('count.location_id')} = ${leg}.source AND count.created_at BETWEEN ${leg}.left_at AND ${until})`;
+    AND ${placeSql('count.location_id')} = ${leg}.source AND count.created_at BETWEEN ${leg}.left_at AND ${until})
+  AND ${leg}.quantity > 5 * (SELECT total(-sold.quantity_change) FROM inventory_adjustments sold
+    WHERE sold.product_id = ${leg}.product_id AND sold.location_id = ${leg}.destination AND sold.reference_type = 'sale'
+      AND sold.created_at BETWEEN ${leg}.came_at AND ${until}))`;
 
 /**
  * From the last transfers back to those that had brought the same goods. The next may leave before the last has come. Where

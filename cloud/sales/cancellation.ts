@@ -72,8 +72,12 @@ export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
   save(cloud, 'sales', { id: saleId, lifecycle_status: 'voided' });
 }
 
-/** Whoever has counted since the order was cancelled has seen its goods, however late the cloud hears of that. */
+/**
+ * Whoever has counted since the order was cancelled has seen its goods, however late the cloud hears of that. What nobody
+ * had packed was on its shelf all along, so no count has missed it.
+ */
 function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: string): void {
+  const wasPacked = sale.fulfillment_status !== 'placed';
   const taken = cloud.db.all<{ product_id: string; location_id: string | null; change: number; left_at: string }>(
     `SELECT product_id, location_id, sum(quantity_change) AS change, max(created_at) AS left_at
      FROM inventory_adjustments WHERE reference_id = ? GROUP BY product_id, location_id HAVING change < 0`,
@@ -89,7 +93,7 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: stri
       adjusted_by: actor.userId,
       reference_type: 'void',
       reference_id: sale.id,
-      created_at: left_at > cancelledAt ? left_at : cancelledAt,
+      created_at: wasPacked && left_at < cancelledAt ? cancelledAt : left_at,
     });
   }
 }

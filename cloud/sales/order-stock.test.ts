@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { AKUA, change, LATER, movement, ofSale, RICE, returnOf, sale, voided } from '../testing/operations.ts';
 
@@ -182,3 +182,24 @@ test('goods that two people took back came once, also where somebody counted in 
   await other.push(ofReturn('first', -3, ago(0)));
   expect(await stock()).toBe(held);
 });
+
+test.each<[string, 'POST' | 'PATCH', string, JsonRecord]>([
+  ['whose customer calls off', 'POST', 'cancel', { reason: 'Changed their mind' }],
+  [
+    'of which one is left',
+    'PATCH',
+    'booking',
+    { customer_confirmed: true, items: [{ id: 'order-line', quantity: 1 }] },
+  ],
+])(
+  'goods that left for an order that nobody has packed, and %s, are missing where a count has missed them',
+  async (_, method, call, form) => {
+    const there = (await stock()) - 50;
+    await rep.push(visit('visit'), sale('order', 50, { ...LATER, ...AKUA, visit_id: 'visit' }), ofSale('order', -50));
+    await count(there);
+    await rep.succeed(method, `/orders/order/${call}`, form);
+    await pass(1);
+    await cashier.push();
+    expect(await stock()).toBe(there);
+  },
+);

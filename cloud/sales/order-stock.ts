@@ -170,8 +170,14 @@ export const packedBesides = (cloud: Cloud, { id }: Sale) =>
     PUT_RIGHT.changed,
   );
 
-/** `leftAt`: a till has just said that goods had left then. */
-export function evenOutChangedStock(cloud: Cloud, saleId: string | null, leftAt?: string): void {
+interface Changed {
+  /** A till has just said that goods had left then. */
+  leftAt?: string | undefined;
+  /** Its booking has just been changed. What nobody had packed was on its shelf all along, so no count has missed it. */
+  isBookedAnew?: boolean;
+}
+
+export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { leftAt, isBookedAnew }: Changed = {}): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
   const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
@@ -187,7 +193,14 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, leftAt?
           ordered,
           0,
         );
-    const rest = { location: ownShelf(cloud, sale, product_id), created_at: cloud.nowIso() };
+    const wereThere =
+      isBookedAnew &&
+      !isPacked &&
+      own
+        .map((row) => row.created_at)
+        .sort()
+        .at(-1);
+    const rest = { location: ownShelf(cloud, sale, product_id), created_at: wereThere || cloud.nowIso() };
     for (const change of stillToMove(sale, own, { due, rest, leftAt }))
       correct(cloud, change, { product_id, reason: PUT_RIGHT.changed, reference_type: 'sale', reference_id: sale.id });
   }

@@ -246,11 +246,12 @@ test('no count has seen goods that came back after it', async () => {
   const before = await stock();
   const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
   await cashier.push(order('cancelled'), ofSale('cancelled', -5), order('packed'), ofSale('packed', -5));
+  await cashier.push(change('cancelled', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }));
   await cloud.advanceClock(HOUR_MS);
   const [earlier, decidedAt] = [ago(0.2), ago(0.1)];
   // A rep without a network has put back what was missing from the order, so whoever counts finds it there.
   await count(before - 10 + 4);
-  await rep.push(operation('order_cancellations', { sale_id: 'cancelled', reason: 'Changed their mind' }));
+  await manager.push(operation('order_cancellations', { sale_id: 'cancelled', reason: 'Changed their mind' }));
   const shortPick = { lines: [{ itemId: 'packed-line', fulfilledSelectedQuantity: 1 }], decidedAt };
   const metadata = { shortPick, stockCapturedAt: earlier };
   const missing = ofSale('packed', 4, { adjustment_id: missingLineId('packed-line'), timestamp: decidedAt });
