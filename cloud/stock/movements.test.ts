@@ -246,7 +246,7 @@ test('no count has seen goods that came back after it', async () => {
   const before = await stock();
   const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
   await cashier.push(order('cancelled'), ofSale('cancelled', -5), order('packed'), ofSale('packed', -5));
-  await cashier.push(change('cancelled', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }));
+  await manager.push(change('cancelled', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }));
   await cloud.advanceClock(HOUR_MS);
   const [earlier, decidedAt] = [ago(0.2), ago(0.1)];
   // A rep without a network has put back what was missing from the order, so whoever counts finds it there.
