@@ -4,7 +4,8 @@ import { expect, test } from 'vitest';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, stock } from '#tests/adum.ts';
 import type { TestTill } from '#tests/cloud.ts';
-import { AKUA, change, LATER, ofSale, operation, RICE, sale } from '../testing/operations.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { AKUA, change, delivered, LATER, ofSale, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
 
 test('goods that left for an order which somebody else packs, or nobody, are asked for', async () => {
   const told = () => readBy(manager, 'taken_for_orders');
@@ -76,4 +77,19 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   const told = (await messages()).filter(({ type }) => type === 'taken_for_orders').map(({ body }) => body);
   const lines = /Yaw.*\n\n[^\n]+order #TAKEN, 5 × [^\n]+\n[^\n]+order #[^\n]+, 5 × [^\n]+$/s;
   expect(told).toEqual([expect.stringMatching(lines)]);
+});
+
+test.each<[string, PushedOperation[], number]>([
+  ['is on its way for two weeks', [], 1],
+  ['has arrived', [delivered('order')], 0],
+])('goods of a packed order that %s', async (_, rows, told) => {
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  const sentOut = change('order', { fulfillment_status: 'shipped' });
+  await rep.push(saleOnAccount('order', 5, LATER), ofSale('order', -5), packed, sentOut);
+  for (const days of [5, 8, 3]) {
+    expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
+    await pass(days * 24);
+    await rep.push(...rows);
+  }
+  expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
 });

@@ -2,9 +2,9 @@
 // they have taken for themselves: nothing would be missing, or whoever sells or packs would be asked for them.
 
 import { quantityText } from '#lib/quantity.ts';
-import { HOUR_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
-import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
+import { isAtOrPast, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
@@ -13,6 +13,7 @@ import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
+import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -20,6 +21,7 @@ import { isTakenHome } from './transactions.ts';
 
 /** A phone may lose its network in between. `docs/cloud-contract.md` names it too. */
 const EXPLAINED_WITHIN_MS = 72 * HOUR_MS;
+const HANDED_OVER_WITHIN_MS = 14 * DAY_MS;
 
 type Taken = Row<'taken_for_orders'>;
 type Movement = Row<'inventory_adjustments'>;
@@ -113,7 +115,15 @@ export function isUnexplained(cloud: Cloud, { sale_id, may_pack, packed_by }: Ta
   return isByOther || !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
 }
 
-function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void {
+/** Its goods are in no count, and no customer has them. */
+const isOnItsWay = (cloud: Cloud, sale: Sale): boolean =>
+  !isCalledOff(sale) && !isTakenHome(cloud, sale.id) && OPEN_STAGES.includes(sale.fulfillment_status);
+
+function tellOfTaken(
+  cloud: Cloud,
+  { sale_id, user_id, taken_at }: Pick<Taken, 'sale_id' | 'user_id' | 'taken_at'>,
+  after = '',
+): void {
   const sale = cloud.db.get('sales', sale_id);
   const place = sale ?? cloud.db.find('inventory_adjustments', { reference_id: sale_id });
   const store = cloud.db.get('stores', place?.store_id);
@@ -125,14 +135,14 @@ function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void 
       : `sale ${number}, which has never come`
     : isTakenHome(cloud, sale_id)
       ? `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`
-      : `order ${number}`;
+      : `order ${number}${after}`;
   const name = displayName(cloud, user_id);
   const deed = {
     store_id: store.id,
     by: user_id,
     type: 'taken_for_orders',
     subject: `Goods to ask ${name} about`,
-    body: `${name}'s phone says that these goods left the shelf for orders or sales. But ${name} has not packed the order, or did not make the sale. Please ask ${name} where the goods are, and count what is there.`,
+    body: `${name}'s phone says that these goods left the shelf for orders or sales. But ${name} has not packed the order, did not make the sale, or has packed an order that its customer still does not have. Please ask ${name} where the goods are, and count what is there.`,
     at: taken_at,
     line: `${reason}, ${goodsOf(cloud, sale_id).join(', ')}`,
   };
@@ -143,7 +153,21 @@ function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void 
 export function tellOfTakenForOrders(cloud: Cloud): void {
   const due = 'SELECT * FROM taken_for_orders WHERE due_at <= ? ORDER BY rowid';
   cloud.each(cloud.db.all<Taken>(due, cloud.nowIso()), (taken) => {
+    const { sale_id, user_id, taken_at: at } = taken;
+    const sale = cloud.db.get('sales', sale_id);
     if (isUnexplained(cloud, taken)) tellOfTaken(cloud, taken);
+    else if (sale && isOnItsWay(cloud, sale)) {
+      const news = { kind: 'not_handed_over', record_id: sale_id, store_id: sale.store_id, user_id, about: '', at };
+      gather(cloud, news, HANDED_OVER_WITHIN_MS - EXPLAINED_WITHIN_MS);
+    }
     remove(cloud, 'taken_for_orders', { id: taken.id });
   });
+}
+
+export function tellOfNotHandedOver(cloud: Cloud, news: News[]): void {
+  for (const { record_id: sale_id, user_id, at: taken_at } of news) {
+    const sale = cloud.db.get('sales', sale_id);
+    if (sale && isOnItsWay(cloud, sale))
+      tellOfTaken(cloud, { sale_id, user_id, taken_at }, ', which nobody has handed over');
+  }
 }

@@ -23,7 +23,7 @@ import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
 import { noteSoldAtBriefPrices, noteSoldBefore, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
-import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
+import { tellOfNotHandedOver, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { tellOfUnpaidGoods } from '../../sales/unpaid-goods.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
 import { assertKnowsPlace, noteSetBack, placeAt, sendRows } from '../feed.ts';
@@ -86,6 +86,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     sold_before: noteSoldBefore,
     given_credit: tellOfGivenCredit,
     delivered_in_vain: tellOfPackedAsItWas,
+    not_handed_over: tellOfNotHandedOver,
   });
 }
 
