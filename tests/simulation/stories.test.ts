@@ -829,6 +829,18 @@ test('a product is withdrawn while the news from before is still on its way to t
   await expectAllToAgree();
 });
 
+test('a till whose clock is ahead downloads its outlet while the first goods of a new product wait in Review', async () => {
+  b.setClockBack(-3 * MINUTE_MS);
+  b.line.refuseForReview(({ adjustment_id }) => Boolean(adjustment_id));
+  const pick = <T>(from: readonly T[]) => from.at(-1) as T;
+  await shop.time.finish(shop.begin(b, 'new product', { ...dice, pick }));
+  await sync(b, a);
+  await shop.time.finish(b.page.downloadAndBootstrapStore(b.storeId, { force: true, skipPreSync: true }));
+  await perform(a, 'goods of new products');
+  await sync(a, b);
+  await expectAllToAgree();
+});
+
 test('the day is not closed while a movement rests after a fault of the cloud, beside an edit in Review', async () => {
   a.line.expect('500', { times: 6, onlyPushes: true });
   await perform(a, 'stock');

@@ -1,5 +1,6 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withoutDust } from '#lib/quantity.ts';
+import { toIso } from '#lib/time.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { readStockAuthority } from '#services/inventory/floor-stock.ts';
 import { settleArrivedMovements, settleCounted } from '../../apply/arrived-movements.ts';
@@ -57,7 +58,8 @@ async function replaceInventoryBalances(run: ImportRun, rows: Rows): Promise<voi
     const listed = new Set(rows.filter((row) => row.location_id === location_id).map((row) => row.product_id));
     unlisted = [...unsentOnFloor(work.movements, storeId, floors).keys()]
       .filter((productId) => !listed.has(productId))
-      .map((product_id) => ({ product_id, store_id: storeId, location_id }));
+      // By this device's clock it could be later than the cloud's first figure, which would then count as the older one.
+      .map((product_id) => ({ product_id, store_id: storeId, location_id, updated_at: toIso(0) }));
   }
   await inSteps(run, 'stock balances', [...rows, ...unlisted], (part) => writeBalances(part, run));
 }
