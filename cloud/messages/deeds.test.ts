@@ -172,3 +172,24 @@ test('no name hides what stands below it in a message', async () => {
   await rep.push(...['0', '1'].map((n) => operation('customers', { name: lines, phone: `024400010${n}`, ...then })));
   expect(String((await messages())[0]?.body).split('\n')).toHaveLength(4);
 });
+
+test('what somebody does next is read, however many newer messages lie above an unopened one', async () => {
+  const callMe = (last_name: string) => cashier.succeed('PATCH', '/auth/profile', { last_name });
+  const write = async () => {
+    const news = {
+      type: 'announcement',
+      subject: 'Today',
+      body: 'Milk is in.',
+      priority: 'normal',
+      recipientMemberIds: [],
+    };
+    for (let n = 0; n < 200; n++) await owner.succeed('POST', '/messages', { ...news, storeId: owner.storeId });
+  };
+  const places = async () => (await messages()).findIndex(({ type }) => type === 'other_name');
+  await callMe('M.');
+  await write();
+  await callMe('Owusu');
+  expect(await places()).toBe(0);
+  await write();
+  expect(await places()).toBe(200);
+});

@@ -67,7 +67,8 @@ export const messageRoutes = described(messageCalls, {
     const messages = receivedBy(call)
       .filter(({ read_at }) => includeRead !== 'false' || !read_at)
       .filter(({ dismissed_at }) => isFlagOn(includeDismissed) || !dismissed_at)
-      .slice(0, firstNumber(limit) ?? DEFAULT_LIMIT);
+      // Else whoever has others told a lot hides what they have not read yet.
+      .filter(({ read_at }, index) => index < (firstNumber(limit) ?? DEFAULT_LIMIT) || (!limit && !read_at));
     return { messages: messages.map((message) => messageRecord(call.cloud, message)) };
   }),
 

@@ -8,6 +8,10 @@ import { pushToMember } from './web-push.ts';
 
 type Message = Row<'messages'>;
 
+/** Inboxes begin with the newest. */
+const saveAsNew = (cloud: Cloud, message: Partial<Message>): Message =>
+  save(cloud, 'messages', { ...message, created_at: cloud.nowIso() }, { isBackdated: true });
+
 /** Into the recipients' inboxes, and to their devices. One that is corrected takes the place of the first, and is new again. */
 export function sendMessage(
   cloud: Cloud,
@@ -15,7 +19,7 @@ export function sendMessage(
   recipients: readonly Row<'store_members'>[],
   id: string | null = null,
 ): Message {
-  const message = save(cloud, 'messages', { ...content, id: id ?? newSyncUuid(), created_at: cloud.nowIso() });
+  const message = saveAsNew(cloud, { ...content, id: id ?? newSyncUuid() });
   cloud.db.run('DELETE FROM message_recipients WHERE message_id = ?', message.id);
   for (const member of recipients) {
     save(cloud, 'message_recipients', { message_id: message.id, member_id: member.id });
@@ -36,7 +40,10 @@ interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
   isOfMany?: boolean;
 }
 
-/** To the others who run the outlet, unless it is for somebody else. A message goes on until one of its readers has opened it. */
+/**
+ * To the others who run the outlet, unless it is for somebody else. A message goes on until one of its readers has opened it,
+ * and is new with each line.
+ */
 export function tellOf(cloud: Cloud, deed: Deed, readers = othersInCharge(cloud, deed.store_id, deed.by)): void {
   const { by, line: what, at, isOfMany = false, ...words } = deed;
   if (isOfMany && readers.length > 1) {
@@ -53,6 +60,6 @@ export function tellOf(cloud: Cloud, deed: Deed, readers = othersInCharge(cloud,
     return told.every(({ read_at }) => !read_at) && told.some(({ member_id }) => member_id === readers[0]?.id);
   };
   const told = cloud.db.where('messages', alike).findLast(isUnread);
-  if (told) save(cloud, 'messages', { id: told.id, body: `${told.body}\n${line}` });
+  if (told) saveAsNew(cloud, { id: told.id, body: `${told.body}\n${line}` });
   else sendMessage(cloud, { ...words, sender_member_id, body: `${body}\n\n${line}`, priority: 'normal' }, readers);
 }
