@@ -39,6 +39,8 @@ interface Outing {
   /** Somebody else counts where they are not. */
   isMissed?: boolean;
   sells?: number;
+  /** Other goods come to the shop and are sold. */
+  isBusy?: boolean;
 }
 
 test.each<[string, Way, number]>([
@@ -87,13 +89,18 @@ test.each<[string, Outing, number]>([
   ['are in the warehouse whenever the floor is counted, and back before that is', { hours: 84, isMissed: true }, 50],
   ['are in a van whenever the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10, isMissed: true }, 50],
   [
+    'are in the warehouse whenever the floor is counted, while the shop sells what is delivered',
+    { hours: 84, isMissed: true, isBusy: true },
+    50,
+  ],
+  [
     'are in a van whenever the floor is counted, but sell there',
     { place: DEMO_BUSINESS.vanId, hours: 10, isMissed: true, sells: 10 },
     0,
   ],
   ['go out with a van, and are there when the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10 }, 0],
   ['spend half of each week in the warehouse, and are there when it is counted', { hours: 84 }, 0],
-])('goods that %s', async (_, { place = warehouse, hours, isMissed, sells = 0 }, expected) => {
+])('goods that %s', async (_, { place = warehouse, hours, isMissed, sells = 0, isBusy }, expected) => {
   let keeper = await signInKeeper();
   const floor = floorId(manager.storeId);
   const send = async (source_location_id: string, destination_location_id: string, quantity = 50) => {
@@ -122,6 +129,7 @@ test.each<[string, Outing, number]>([
     await send(place, floor, 50 - sells);
     await pass(1);
     if (!isMissed || place === warehouse) await count(isMissed ? place : floor);
+    if (isBusy) await manager.push(movement(300), sale(`others ${week}`, 300), ofSale(`others ${week}`, -300));
     await pass(7 * 24 - hours - 2);
   }
   expect(await lost()).toBe(expected);

@@ -28,18 +28,13 @@ const LEGS = `SELECT m.reference_id AS transfer, m.product_id, -sum(m.quantity_c
 
 const FLOOR = "(SELECT id FROM inventory_locations WHERE store_id = met.store_id AND location_type = 'floor')";
 
-/** With what the same person has brought there since. */
-const broughtSql = (leg: string, until: string) => `max(${leg}.quantity, (SELECT total(other.quantity) FROM legs other
-  WHERE other.product_id = ${leg}.product_id AND other.destination = ${leg}.destination AND other.sender IS ${leg}.sender
-    AND other.came_at BETWEEN ${leg}.came_at AND ${until}))`;
-
-/** Somebody else has counted them there, or sold more than lay beside them. */
-const wereMetSql = (leg: string, until: string) => `${leg}.beside + ${broughtSql(leg, until)} <= (
+/** Somebody else has counted them there, or sold more than lay beside them and has come since. */
+const wereMetSql = (leg: string, until: string) => `${leg}.beside + ${leg}.quantity <= (
   SELECT total(iif(met.reference_type = 'count', 1e9, -met.quantity_change))
     FROM inventory_adjustments met WHERE met.product_id = ${leg}.product_id AND met.store_id = ${leg}.store_id
-      AND coalesce(met.location_id, ${FLOOR}) = ${leg}.destination
-      AND met.created_at BETWEEN ${leg}.came_at AND ${until}
-      AND (met.reference_type = 'sale' OR met.reference_type = 'count' AND met.adjusted_by IS NOT ${leg}.sender))`;
+      AND coalesce(met.location_id, ${FLOOR}) = ${leg}.destination AND met.created_at BETWEEN ${leg}.came_at AND ${until}
+      AND met.reference_id IS NOT ${leg}.transfer AND (met.reference_type = 'sale' OR met.quantity_change > 0
+        OR met.reference_type = 'count' AND met.adjusted_by IS NOT ${leg}.sender))`;
 
 /** Somebody works where goods lie for days, and whoever drives a van reads what is put into it. */
 const wereSeenSql = (leg: string, until: string) => `(julianday(${until}) - julianday(${leg}.came_at) >= 3
