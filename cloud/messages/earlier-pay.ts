@@ -52,8 +52,10 @@ export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonReco
   }
 }
 
-/** What became of an order, if a Sales Rep is paid more or less by it, and when that counts. */
+/** What became of an order, if somebody is paid more or less by it, and when that counts. */
 function changeOf(cloud: Cloud, before: Row<'sales'>, after: Row<'sales'>): [what: string, time: unknown] | null {
+  if (after.cashier_id !== before.cashier_id) return ['another seller of', before.placed_at];
+  if (!after.visit_id) return null;
   const { deliveredAt, cancelledAt, shortPick } = asRecord(cloud.db.get('transactions', after.id)?.metadata);
   const becomes = (words: WordGroup, column: 'fulfillment_status' | 'lifecycle_status') =>
     words.includes(after[column]) && !words.includes(before[column]);
@@ -66,7 +68,7 @@ function changeOf(cloud: Cloud, before: Row<'sales'>, after: Row<'sales'>): [wha
 /** Call once an order has changed. `before` is the order as it stood. */
 export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
   const after = cloud.db.get('sales', before.id);
-  const [what, time] = (after?.visit_id && changeOf(cloud, before, after)) || [];
+  const [what, time] = (after && changeOf(cloud, before, after)) || [];
   if (!after || !what) return;
   const amount = formatCurrency(after.total_cents, actor.store.currency_code);
   const inWords = () => `${what} #${orderNumber(after.id, null)}, ${amount}`;

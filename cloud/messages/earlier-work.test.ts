@@ -3,7 +3,20 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  edit,
+  manager,
+  messages,
+  pass,
+  readBy,
+  rep,
+  stock,
+  visit,
+} from '#tests/adum.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type TestTill } from '#tests/cloud.ts';
 import {
   AKUA,
@@ -13,6 +26,7 @@ import {
   LATER,
   ledgerRow,
   movement,
+  ofSale,
   operation,
   RICE,
   sale,
@@ -356,4 +370,14 @@ test('a delivery fee that is said to have come in yesterday is read about', asyn
   expect(await readBy(manager, 'earlier_cash')).toEqual([
     expect.stringMatching(/\n\n[^\n]+ ₵15.00 more in delivery fees \(Yaw[^\n]+$/),
   ]);
+});
+
+test.each([
+  ['this month', 0],
+  ['a month that is over', 1],
+])('an order of %s that its Sales Rep gives to a colleague: %i message', async (_, told) => {
+  await rep.push(sale('order', 5, { ...AKUA, ...LATER }), ofSale('order', -5), delivered('order'));
+  await pass(told * 31 * 24);
+  await edit(rep, 'sales', 'order', { cashier_id: cashier.userId });
+  expect(await readBy(manager)).toEqual(Array(told).fill(expect.stringMatching(/another seller of #ORDER, ₵160.00$/)));
 });
