@@ -186,6 +186,12 @@ test('goods that two people took back came once, also where somebody counted in 
 test.each<[string, 'POST' | 'PATCH', string, JsonRecord]>([
   ['whose customer calls off', 'POST', 'cancel', { reason: 'Changed their mind' }],
   [
+    'of which none are found',
+    'POST',
+    'short-pick',
+    { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }] },
+  ],
+  [
     'of which one is left',
     'PATCH',
     'booking',

@@ -170,6 +170,12 @@ export const packedBesides = (cloud: Cloud, { id }: Sale) =>
     PUT_RIGHT.changed,
   );
 
+const lastLeftAt = (moved: Movement[]): string | undefined =>
+  moved
+    .flatMap(({ quantity_change, created_at }) => (quantity_change < 0 ? created_at : []))
+    .sort()
+    .at(-1);
+
 interface Changed {
   /** A till has just said that goods had left then. */
   leftAt?: string | undefined;
@@ -246,6 +252,12 @@ export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }:
   }
 }
 
+/** Whoever looked for its goods has found none, so none has ever left, whatever a till had taken for it before. */
+const hasFoundNone = (cloud: Cloud, saleId: string): boolean => {
+  const lines = orderedLinesOf(cloud, saleId);
+  return lines.length > 0 && lines.every((line) => line.fulfilled_selected_quantity === 0);
+};
+
 export function evenOutCalledOffStock(
   cloud: Cloud,
   saleId: string | null,
@@ -271,7 +283,8 @@ export function evenOutCalledOffStock(
     const restockId = voidRestockId(sale.id, product_id);
     const restock = knownMovement(cloud, { ...cause, id: restockId, quantity_change: 1 });
     // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
-    const backAt = hasReturns || wasPacked ? (restock?.created_at ?? at) : undefined;
+    const neverLeft = hasFoundNone(cloud, sale.id) ? lastLeftAt([first, ...others]) : undefined;
+    const backAt = hasReturns || wasPacked ? (restock?.created_at ?? neverLeft ?? at) : undefined;
     const location = hasReturns ? ownShelf(cloud, sale, product_id) : location_id;
     const rest = { location, created_at: backAt ?? cloud.nowIso() };
     for (const change of stillToMove(sale, [first, ...others], { due: 0, rest, leftAt })) {

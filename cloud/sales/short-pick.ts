@@ -45,6 +45,8 @@ function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
       reason: 'Short supply: not packed',
       reference_type: 'sale',
       reference_id: sale.id,
+      // They have never left, so whoever has counted since has missed them.
+      created_at: taken.created_at,
     });
   }
 }

@@ -16,6 +16,7 @@ import { noteTakenByTill } from '../../sales/order-packers.ts';
 import { backSince, evenOutCalledOffStock, evenOutChangedStock, outSince } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
+import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
@@ -243,6 +244,8 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   if (isOfOrder && !known && !mayDo(authored, VOID) && !hasTaken()) return cloud.nowIso();
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   const leftAt = outSince(cloud, reference_id, { id: known?.id, product_id, quantity_change: change }) ?? at;
+  // What nobody has found for an order had never left, so whoever has counted since has missed it.
+  if (isOfOrder && saleWordOf(authored) === 'sale' && hasShortPickDecision(cloud, String(reference_id))) return leftAt;
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
 
