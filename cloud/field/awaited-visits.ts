@@ -1,8 +1,10 @@
 // What was sold or paid on a visit that is not here yet. Visits go ahead of the rows that name them, so this one may never
 // come: until it does, the money is with the shop and not with a Sales Rep.
 
+import { parseTimeMs } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { remove, save } from '../core/rows.ts';
+import { remove, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, can } from '../members/access.ts';
 
@@ -14,6 +16,23 @@ export function mayNameVisit(cloud: Cloud, actor: Actor, visitId: string): boole
   const visit = cloud.db.get('agent_visits', visitId);
   const isTheirs = !visit || visit.agent_user_id === actor.userId || can(actor, 'agents:manage');
   return isTheirs && can(actor, 'visits:create') && (visit?.store_id ?? actor.store.id) === actor.store.id;
+}
+
+/**
+ * A visit comes to something by what is handed over there: to its own customer, and not before it began. Of one that is not
+ * here yet that is asked as it comes.
+ */
+export function wasDeliveredOn(
+  cloud: Cloud,
+  visitId: string | null,
+  sale: Row<'sales'>,
+  deliveredAt: unknown,
+): boolean {
+  const visit = cloud.db.get('agent_visits', visitId);
+  if (!visit) return true;
+  const holderOf = ({ customer_id }: { customer_id: string | null }) => survivorId(cloud, 'customers', customer_id);
+  const isAtCustomer = sale.customer_id === null || holderOf(sale) === holderOf(visit);
+  return isAtCustomer && (parseTimeMs(deliveredAt) ?? Infinity) >= (parseTimeMs(visit.started_at) ?? 0);
 }
 
 const SALES = ['transactions', 'sales'] as const;
@@ -35,6 +54,9 @@ export function linkToVisit(
   { id: visit_id, agent_user_id, store_id }: Row<'agent_visits'>,
 ): Row<'transactions'>[] {
   const linked: Row<'transactions'>[] = [];
+  for (const sale of cloud.db.where('sales', { fulfillment_visit_id: visit_id }))
+    if (!wasDeliveredOn(cloud, visit_id, sale, asRecord(sale.source).deliveredAt))
+      save(cloud, 'sales', { id: sale.id, fulfillment_visit_id: null });
   for (const { id, user_id, is_payment } of cloud.db.where('awaited_visits', { visit_id })) {
     if (user_id === agent_user_id)
       for (const table of is_payment ? (['credit_transactions'] as const) : SALES)

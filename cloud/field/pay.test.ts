@@ -573,3 +573,17 @@ describe('a phone on which a Sales Rep signed in once, and that had no network s
     expect(await messages()).toEqual([]);
   });
 });
+
+test.each([
+  ['its own customer there', 'akua', 0, 100],
+  ['somebody else', 'kofi', 0, 0],
+  ['its own customer before it began', 'akua', 1, 0],
+])('a visit comes to something by an order that is handed to %s', async (_, customer, hours, expected) => {
+  const order = delivered('order');
+  await manager.push(sale('order', 5, { ...AKUA, ...LATER }), ...(hours ? [order] : []));
+  await pass(hours);
+  await rep.push(visit('visit', { customer_id: demoCustomerId(customer) }), ...(hours ? [] : [order]));
+  await rep.push(change('order', { fulfillment_visit_id: 'visit' }));
+  await edit(rep, 'agent_visits', 'visit', { status: 'ended', ended_at: ago(0) });
+  expect(await productiveOn(0)).toBe(expected);
+});

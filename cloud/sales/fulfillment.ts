@@ -12,6 +12,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { wasDeliveredOn } from '../field/awaited-visits.ts';
 import { awaitDebtOfDelivered } from './account-debts.ts';
 import { awaitPacked } from './delivered-in-vain.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
@@ -80,13 +81,15 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
   const said = openDetails(cloud, transaction, sent.source);
   const source = { ...asRecord(sale.source), ...said, ...dates, ...delivered };
+  const visitId = firstText(sent.fulfillment_visit_id);
+  const deliveredOn = wasDeliveredOn(cloud, visitId, sale, source.deliveredAt) ? visitId : undefined;
   const savedSale = save(
     cloud,
     'sales',
     {
       ...pick(sent, SALE_FIELDS),
       // What was handed over there counts at that stop.
-      fulfillment_visit_id: (DELIVERED.includes(stands) && sale.fulfillment_visit_id) || sent.fulfillment_visit_id,
+      fulfillment_visit_id: (DELIVERED.includes(stands) && sale.fulfillment_visit_id) || deliveredOn,
       id,
       cashier_id: isTakenHome(cloud, id) ? undefined : sent.cashier_id,
       fulfillment_status: stage,
