@@ -107,6 +107,9 @@ export const gathered_news = table({
   due_at: time,
 }).with(index('idx_gathered_news', 'due_at'));
 
+/** What people are paid by for a month that is over, as it stood when somebody was last told. */
+export const read_months = table({ id: key, figures: json });
+
 export const message_recipients = table({
   message_id: key,
   member_id: key,

@@ -188,6 +188,7 @@ test('what somebody does next is read, however many newer messages lie above an 
   const places = async () => (await messages()).findIndex(({ type }) => type === 'other_name');
   await callMe('M.');
   await write();
+  await cloud.advanceClock(HOUR_MS);
   await callMe('Owusu');
   expect(await places()).toBe(0);
   await write();

@@ -185,10 +185,14 @@ export function tell(cloud: Cloud, news: News[], linesOf: (ofDay: News[], curren
   const lines = [...days].flatMap(([day, sent]) =>
     linesOf(sent, store.currency_code).map((line) => `${day}: ${line} (${from})`),
   );
+  tellLines(cloud, store, first.user_id, lines);
+}
+
+export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: string | null, lines: string[]): void {
   if (lines.length === 0) return;
   const deed = {
-    store_id: store.id,
-    by: first.user_id,
+    store_id,
+    by,
     type: 'earlier_cash',
     subject: 'Sales of earlier days that came only now',
     body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day. Lost goods, and what Sales Reps are paid by, are in the reports of their month, which you may have read.',

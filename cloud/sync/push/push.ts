@@ -18,6 +18,7 @@ import {
 } from '../../messages/earlier-figures.ts';
 import { tellOfAddedPay } from '../../messages/earlier-pay.ts';
 import { tellGathered } from '../../messages/gathered.ts';
+import { lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
 import { noteSoldAtBriefPrices, noteSoldBefore, tellApprover } from '../../sales/low-prices.ts';
@@ -87,6 +88,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     given_credit: tellOfGivenCredit,
     delivered_in_vain: tellOfPackedAsItWas,
     not_handed_over: tellOfNotHandedOver,
+    read_months: tellOfReadMonths,
   });
 }
 
@@ -121,6 +123,7 @@ export function push(call: WorkCall): JsonRecord {
   });
   bookMissing(cloud, operations);
   tellWhatIsDue(cloud);
+  lookAtMonths(cloud, caller.store);
   restoreAccountHolders(cloud);
   // The same request may have renamed the label or removed it.
   operations.forEach(({ entityType, entityId, payload }, index) => {

@@ -1,0 +1,96 @@
+// People are paid by figures of a month that is over. Rows can change those later in more ways than anybody has thought of, so
+// the figures themselves are kept as they were read, and looked at again each noon.
+
+import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
+import { formatStoreDate } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
+import { LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { displayName } from '../members/members.ts';
+import { FIELD_REPORTS } from '../reports/field-reports.ts';
+import { askedDays, type ReportScope } from '../reports/scope.ts';
+import { tellLines } from './earlier-figures.ts';
+import { gather, type News } from './gathered.ts';
+
+const MONEY = {
+  takings_cents: 'Van + collected',
+  booked_cents: 'booked',
+  sold_cents: 'sold, in the report of sales by cashier',
+};
+
+const COUNTS = { visits: 'visit', productive: 'productive visit', days: 'working day', customers: 'new customer' };
+
+type Figure = keyof typeof MONEY | keyof typeof COUNTS;
+
+/** Each person's, over one outlet and a period. */
+const BY_PERSON: Partial<Record<Figure, string>> = {
+  sold_cents: `SELECT s.cashier_id AS person, total(${SOLD_CENTS}) AS figure FROM sales s
+    WHERE s.store_id = ? AND s.placed_at >= ? AND s.placed_at < ? AND ${LIVE_SALE_PRED} GROUP BY 1`,
+  days: `SELECT agent_user_id AS person, count(DISTINCT date(checkin_at)) AS figure FROM agent_duty_sessions
+    WHERE store_id = ? AND checkin_at >= ? AND checkin_at < ? AND deleted_at IS NULL GROUP BY 1`,
+  customers: `SELECT created_by AS person, count(*) AS figure FROM customers
+    WHERE store_id = ? AND created_at >= ? AND created_at < ? AND deleted_at IS NULL GROUP BY 1`,
+};
+
+/** Last month's, by figure and person, as its reports say them. */
+function readMonth(cloud: Cloud, store: Row<'stores'>, to: string): Map<string, number> {
+  const query = { from: to.replace(/\d+$/, '01'), to };
+  const days = askedDays({ cloud, query }, store);
+  const scope: ReportScope = { cloud, query, outlets: [days], holds: () => true };
+  const read = new Map<string, number>();
+  const add = (figure: Figure, person: unknown, value: unknown) => {
+    const key = `${figure} ${person}`;
+    read.set(key, (read.get(key) ?? 0) + Number(value));
+  };
+  for (const row of FIELD_REPORTS.agent_visits(scope).rows) {
+    const { agent_id, visit_count, strike_rate, takings_cents, booked_cents }: JsonRecord = row;
+    add('visits', agent_id, visit_count);
+    add('productive', agent_id, Math.round((Number(visit_count) * Number(strike_rate)) / 100));
+    add('takings_cents', agent_id, takings_cents);
+    add('booked_cents', agent_id, booked_cents);
+  }
+  for (const [figure, sql] of Object.entries(BY_PERSON))
+    for (const row of cloud.db.all<{ person: string | null; figure: number }>(sql, store.id, days.fromIso, days.toIso))
+      add(figure as Figure, row.person, row.figure);
+  return read;
+}
+
+const textOf = (figure: Figure, more: number, { currency_code }: Row<'stores'>): string =>
+  figure in COUNTS
+    ? `${counted(more, COUNTS[figure as keyof typeof COUNTS])} more`
+    : `${formatCurrency(more, currency_code)} more ${MONEY[figure as keyof typeof MONEY]}`;
+
+/** Call with each upload. */
+export function lookAtMonths(cloud: Cloud, store: Row<'stores'>): void {
+  const news = { kind: 'read_months', record_id: store.id, store_id: store.id, user_id: '', about: '' };
+  if (!cloud.db.get('gathered_news', `${news.kind}:${store.id}`)) gather(cloud, { ...news, at: cloud.nowIso() });
+}
+
+export function tellOfReadMonths(cloud: Cloud, [news]: News[]): void {
+  const store = cloud.db.get('stores', news?.store_id);
+  if (!store) return;
+  const today = businessDateInTimezone(cloud.now(), store.timezone);
+  const last = addCalendarDay(today.replace(/\d+$/, '01'), -1);
+  const id = `${store.id} ${last}`;
+  const known = cloud.db.get('read_months', id);
+  const now = readMonth(cloud, store, last);
+  save(cloud, 'read_months', { id, figures: Object.fromEntries(now) });
+  if (!known) return;
+  const before = asRecord(known.figures);
+  // Less is no gain: a manager voids sales of last month, too.
+  const changes = [...now].flatMap(([key, figure]) => {
+    const [what, person = ''] = key.split(' ');
+    const more = figure - Number(before[key] ?? 0);
+    return more > 0 ? { person, line: textOf(what as Figure, more, store) } : [];
+  });
+  const month = `Month to ${formatStoreDate(toIso(Date.parse(last) + DAY_MS / 2), store.timezone)}`;
+  const lines = [...Map.groupBy(changes, ({ person }) => person)].map(
+    ([person, own]) => `${month}, ${displayName(cloud, person)}: ${own.map(({ line }) => line).join(', ')}`,
+  );
+  tellLines(cloud, store, null, lines);
+}
