@@ -841,6 +841,26 @@ test('a till whose clock is ahead downloads its outlet while the first goods of 
   await expectAllToAgree();
 });
 
+test.each([false, true])(
+  'a product is hidden, its till has its clock set back, and it is shown again (hidden by a colleague after that: %s)',
+  async (isHiddenAgain) => {
+    await perform(b, 'new product');
+    await perform(b, 'hide or show product');
+    await sync(b, a);
+    b.setClockBack(20 * MINUTE_MS);
+    await shop.time.pass(MINUTE_MS);
+    b.setOnline(false);
+    await perform(b, 'hide or show product');
+    for (const _ of isHiddenAgain ? ['shown', 'hidden'] : []) {
+      await shop.time.pass(MINUTE_MS);
+      await perform(a, 'hide or show product');
+    }
+    await sync(a);
+    b.setOnline(true);
+    await expectAllToAgree();
+  },
+);
+
 test('the day is not closed while a movement rests after a fault of the cloud, beside an edit in Review', async () => {
   a.line.expect('500', { times: 6, onlyPushes: true });
   await perform(a, 'stock');

@@ -43,13 +43,17 @@ const SET_AT: Partial<Record<string, string>> = {
   cashier_id: 'assignedAt',
 };
 
+/** They name no version, and say as an edit does when they were made. */
+const OF_OUTLETS = ['store_products', 'store_product_sell_options'];
+
 /** When the field was typed, or chosen over the cloud's in Review. Steps that go up as one keep their own times. */
 export function madeMsOf(authored: AuthoredOperation, field: string): number {
-  const { cloud, payload, queuedAt, clockAheadMs } = authored;
+  const { cloud, entityType, payload, queuedAt, clockAheadMs } = authored;
+  const saysWhen = isEdit(authored) || OF_OUTLETS.includes(entityType);
   const chosenAt = asRecord(payload.conflict_hint).resolved_at;
   // The time in the queue only rises, also after the device's clock was set back.
   const setAt = asRecord(payload.metadata)[SET_AT[field] ?? ''];
-  const typedAt = firstText(setAt, asRecord(payload.edited_at)[field], isEdit(authored) && payload.updated_at);
+  const typedAt = firstText(setAt, asRecord(payload.edited_at)[field], saysWhen && payload.updated_at);
   const madeMs = parseTimeMs(firstText(chosenAt, typedAt, queuedAt));
   return Math.min(madeMs === null ? Infinity : madeMs - clockAheadMs, cloud.now());
 }

@@ -7,7 +7,7 @@ import { asRecord, firstText, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { clockAheadMs, clockSetMs, lastCloudTime, setSinceMs } from '../cloud/clock.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
-import { editPayload, isEdit, joinEdits, LOCAL_BEFORE, withStep } from './edit-payload.ts';
+import { editPayload, isEdit, isOutletChange, joinEdits, LOCAL_BEFORE, withStep } from './edit-payload.ts';
 import { payloadStoreId } from './entity.ts';
 import { outboxHooks } from './hooks.ts';
 import { releaseKept } from './kept-here.ts';
@@ -154,10 +154,11 @@ async function authorOf(entry: Partial<OutboxEntry>) {
 
 /** The cloud orders edits by this time, so it must rise even when the clock is set back, or a late copy would win. */
 async function queueTimeOf(entry: OutboxEntry, now: string, db: LocalDb): Promise<string> {
-  if (!isEdit(entry.payload) && !WHOLE_ROWS.includes(entry.entityType)) return now;
+  const { entityType, payload } = entry;
+  if (!isEdit(payload) && !isOutletChange(entityType, payload) && !WHOLE_ROWS.includes(entityType)) return now;
   const last = await db.first<{ created_at: string }>(
     `SELECT created_at FROM sync_queue WHERE entity_type = ? AND entity_id = ? ORDER BY ${SQL_QUEUE_ORDER} DESC LIMIT 1`,
-    [entry.entityType, entry.entityId],
+    [entityType, entry.entityId],
   );
   return toIso(Math.max(Date.parse(now), (parseTimeMs(last?.created_at) ?? 0) + 1));
 }
