@@ -313,6 +313,9 @@ export const price_corrections = table({
 /** Ids that were folded into another row and stay valid for ever, each behind the name of its table. */
 export const merged_ids = table({ id: key, winner_id: text });
 
+/** Customers who got another phone or name, or became one with others, while nothing stood on their account here. */
+export const other_holders = table({ id: key, user_id: text, at: time, change: text });
+
 export const customer_owner_history = table({
   id: key,
   customer_id: text,

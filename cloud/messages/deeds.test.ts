@@ -194,3 +194,18 @@ test('what somebody does next is read, however many newer messages lie above an 
   await write();
   expect(await places()).toBe(200);
 });
+
+/** The manager has signed in on the cashier's till, where somebody has kept what proves that. */
+test.each([
+  ['sent by a colleague as a whole row', { type: 'cheque', amount_cents: -16_000 }],
+  ['sent by a colleague with nothing but the change', {}],
+])('a manager reads which cheque was cleared in their name: %s', async (_, more) => {
+  const before = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const { outbox_author_token } = await before.succeed('POST', '/sync/schema-handshake', {});
+  await before.succeed('POST', '/auth/logout');
+  await pass(1);
+  await cashier.push(ledgerRow('cheque', -16_000, { id: 'cheque', cheque_details: { status: 'pending' } }));
+  const cleared = { id: 'cheque', ...AKUA, ...more, cheque_details: { status: 'cleared' } };
+  await cashier.push({ ...operation('credit_transactions', cleared, 'update'), outbox_author_token });
+  expect(await readBy(manager, 'named_sales')).toEqual([expect.stringMatching(/: cheque of ₵160.00$/)]);
+});

@@ -209,3 +209,15 @@ test.each<[string, 'POST' | 'PATCH', string, JsonRecord]>([
     expect(await stock()).toBe(there);
   },
 );
+
+test('whoever puts back what had left for an order that nobody has packed was missed by the count in between, too', async () => {
+  const there = (await stock()) - 50;
+  await rep.push(visit('visit'), sale('order', 51, { ...LATER, ...AKUA, visit_id: 'visit' }));
+  const items = [{ id: 'order-line', quantity: 50 }];
+  await rep.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+  await rep.push(ofSale('order', -50));
+  await count(there);
+  await rep.push(ofSale('order', 50));
+  await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  expect(await stock()).toBe(there);
+});

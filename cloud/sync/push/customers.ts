@@ -23,6 +23,7 @@ import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { claimCustomer } from '../../stores/own-records.ts';
+import { tellOfJoinedAccounts, tellOfOtherHolder, tellOfTakenCustomer } from './account-holders.ts';
 import { workerOf } from './authors.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
@@ -36,7 +37,6 @@ import {
   rowIdOf,
   SALE_RIGHTS,
 } from './operation.ts';
-import { tellOfJoinedAccounts, tellOfOtherHolder, tellOfTakenCustomer } from './who-reads.ts';
 
 /** What people type. Figures, book and profile are the cloud's. */
 function typedFields(payload: JsonRecord): JsonRecord {

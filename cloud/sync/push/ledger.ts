@@ -36,6 +36,7 @@ import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/r
 import { isCalledOff, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { keptBackFrom, letRowsOfVoidCount, saleVoidedBy } from '../../sales/voided-account.ts';
+import { tellOfLateEntry } from './account-holders.ts';
 import { workerOf } from './authors.ts';
 import { awaitReason } from './given-credit.ts';
 import { madeMsOf } from './later-changes.ts';
@@ -431,6 +432,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   };
   const row = saveLedgerRow(cloud, entry, { isNew: true });
   followEntry(authored, row, saleId);
+  tellOfLateEntry(authored, row, firstText(payload.customer_id));
   return amount_cents === sentCents ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
 }
 

@@ -2,6 +2,7 @@ import { withoutDust } from '#lib/quantity.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
+import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
@@ -240,12 +241,15 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   // Only who has packed an order, or may undo it, knows that some of it was back before.
   const hasTaken = () =>
     cloud.db.find('inventory_adjustments', { reference_id, adjusted_by: actor.userId }) !== undefined;
-  const isOfOrder = cloud.db.get('sales', reference_id) !== undefined && !isTakenHome(cloud, reference_id);
+  const order = cloud.db.get('sales', reference_id);
+  const isOfOrder = order !== undefined && !isTakenHome(cloud, reference_id);
   if (isOfOrder && !known && !mayDo(authored, VOID) && !hasTaken()) return cloud.nowIso();
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   const leftAt = outSince(cloud, reference_id, { id: known?.id, product_id, quantity_change: change }) ?? at;
-  // What nobody has found for an order had never left, so whoever has counted since has missed it.
-  if (isOfOrder && saleWordOf(authored) === 'sale' && hasShortPickDecision(cloud, String(reference_id))) return leftAt;
+  // What nobody has found for an order, or packed, had never left: whoever has counted since has missed it.
+  const isPacked = isAtOrPast(order?.fulfillment_status ?? 'placed', 'packed');
+  const wasMissing = () => !isPacked || hasShortPickDecision(cloud, String(reference_id));
+  if (isOfOrder && saleWordOf(authored) === 'sale' && wasMissing()) return leftAt;
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
 

@@ -1,11 +1,9 @@
 // Who reads of an upload beside its sender: those who run the outlet, and whoever is named in it.
 
 import { formatCurrency } from '#lib/money.ts';
-import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
-import { DELIVERED, isAtOrPast, knownStage, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
+import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
-import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, asRecords, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
@@ -21,12 +19,21 @@ import { isCalledOff } from '../../sales/sale-state.ts';
 import { type AuthoredOperation, type NeededRight, rowIdOf, SALE_RIGHTS, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 
+/** A row may name no more than it changes, so its amount is read from what stands here. */
+function entryOf(authored: AuthoredOperation): JsonRecord {
+  const { cloud, entityType } = authored;
+  const sent = sentRowOf(authored);
+  if (entityType !== 'credit_transactions' && entityType !== 'transactions') return sent;
+  return { ...sent, ...cloud.db.get(entityType, rowIdOf({ ...authored, payload: sent })) };
+}
+
 function tradeOf(authored: AuthoredOperation): string | null {
   const { cloud, entityType, actor } = authored;
   const sent = sentRowOf(authored);
-  const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), actor.store.currency_code);
+  const entry = entryOf(authored);
+  const amount = formatCurrency(Math.abs(Number(entry.total_cents ?? entry.amount_cents)), actor.store.currency_code);
   if (entityType === 'credit_transactions') {
-    const type = statusWord(sent.type);
+    const type = statusWord(entry.type);
     return ['payment', 'cheque'].includes(type) ? `${type} of ${amount}` : null;
   }
   const order = ['sales', 'orders'].includes(entityType) && cloud.db.get('sales', saleIdOf(authored));
@@ -46,6 +53,8 @@ const OTHER_WORK: Record<string, string> = {
   orders: 'change of an order',
   product_price_tiers: 'change of a price',
   product_uom_stacks: 'change of a price',
+  product_categories: 'change of a shelf label',
+  product_images: 'change of a product',
   products: 'change of a product',
   sales: 'change of an order',
   store_product_sell_options: 'change of a price',
@@ -61,12 +70,16 @@ function isOfSale({ cloud, payload, id }: AuthoredOperation): boolean {
 
 /** Goods and debts that belong to a sale are told with it. */
 function otherWorkOf(authored: AuthoredOperation): string | undefined {
-  const { cloud, entityType, payload, actor } = authored;
-  const cents = Number(payload.amount_cents);
+  const { cloud, entityType, kind, payload, actor } = authored;
+  const { amount_cents, transaction_id } = entryOf(authored);
+  const cents = Number(amount_cents);
   const goods = entityType === 'inventory' && !isOfSale(authored);
   const product = goods && cloud.db.get('products', firstText(payload.product_id));
-  const offAccount = entityType === 'credit_transactions' && cents < 0;
-  if (offAccount) return `${formatCurrency(-cents, actor.store.currency_code)} off a customer's account`;
+  const isByHand = entityType === 'credit_transactions' && (cents < 0 || !transaction_id);
+  const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
+  if (isByHand) return `${amount} ${cents < 0 ? 'off' : 'put on'} a customer's account`;
+  // What a payment has paid is told with it, unless somebody changes that afterwards.
+  if (entityType.endsWith('_allocations') && kind !== 'create') return 'change of what a payment has paid';
   return product ? `change of the stock of ${product.name}` : OTHER_WORK[entityType];
 }
 
@@ -201,90 +214,4 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
     ...work,
   };
   tellOf(cloud, deed, [seller]);
-}
-
-const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AND buyer_payment_status = 'paid'
-  AND fulfillment_status IN ${OPEN_STAGES.list} AND NOT ${CALLED_OFF.sql('lifecycle_status')}`;
-
-/** Below 0 is store credit, as what has paid an open order is again once that is called off. */
-const heldBy = ({ cloud }: AuthoredOperation, { id, credit_balance_cents }: Row<'customers'>): number =>
-  credit_balance_cents || 0 - cloud.db.number(IN_ORDERS, id);
-
-/** A customer with what they owe or have left here. */
-function accountText(authored: AuthoredOperation, customer: Row<'customers'>) {
-  const [{ actor }, { name, phone }, cents] = [authored, customer, heldBy(authored, customer)];
-  const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
-  const held = cents < 0 ? `had ${amount} of store credit` : `owed ${cents > 0 ? amount : 'nothing'}`;
-  return `${name} (${phone ?? 'no phone'}) ${held}`;
-}
-
-const wordsOf = (name: string): string[] => name.toLowerCase().split(/\s+/);
-
-/** Spelled out further, as "Esi" and "Auntie Esi". */
-const isStillCalled = (before: string, after: string): boolean =>
-  wordsOf(before).every((word) => wordsOf(after).includes(word));
-
-/**
- * Tills find a customer by their phone, so with another one the account may be somebody else's. So may store credit that
- * nobody could be found by before, and whatever goes by a name. Call before it is saved.
- */
-export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
-  const { cloud, actor } = authored;
-  const [before, after, cents] = [customer.phone, firstText(edited.phone), heldBy(authored, customer)];
-  const isSamePhone = before ? customerPhonesMatch(before, after) : !after || cents > 0;
-  // Whoever owes is asked at their number, whatever they are called.
-  const isSameName = (before && cents > 0) || isStillCalled(customer.name, String(edited.name));
-  if ((isSamePhone && isSameName) || cents === 0) return;
-  const name = displayName(cloud, actor.userId);
-  const deed = {
-    store_id: actor.store.id,
-    by: actor.userId,
-    type: 'other_phone',
-    subject: `Names and phone numbers of customers changed by ${name}`,
-    body: `Whoever has the new name or number is now taken for the customer, with their store credit or debt. Please see whether it is still the same person.`,
-    line: `${accountText(authored, customer)}, now ${edited.name} (${after ?? 'no phone'})`,
-  };
-  tellOf(cloud, deed);
-}
-
-/** Call with what comes of it that two customers are one. */
-function tellAsJoined({ cloud, actor }: AuthoredOperation, line: string): void {
-  const name = displayName(cloud, actor.userId);
-  const deed = {
-    store_id: actor.store.id,
-    by: actor.userId,
-    type: 'joined_accounts',
-    subject: `Customers joined by ${name}`,
-    body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
-    line,
-  };
-  tellOf(cloud, deed);
-}
-
-/**
- * Whoever gives one customer another's phone lets the other pay that debt, or have that store credit. Two entries of one
- * customer may have one phone, too.
- */
-export function tellOfJoinedAccounts(
-  authored: AuthoredOperation,
-  loser: Row<'customers'>,
-  winner: Row<'customers'>,
-): void {
-  if (heldBy(authored, loser) === 0) return;
-  tellAsJoined(authored, [loser, winner].map((customer) => accountText(authored, customer)).join('; '));
-}
-
-/** Sales Reps are paid by whom they bring in. Call with two customers who were one, and whose they are now. */
-export function tellOfTakenCustomer(
-  authored: AuthoredOperation,
-  entries: Row<'customers'>[],
-  { created_by: now }: Row<'customers'>,
-): void {
-  const { cloud, actor } = authored;
-  for (const { name, created_by } of entries)
-    if (now && created_by && ![now, actor.userId].includes(created_by))
-      tellAsJoined(
-        authored,
-        `${name}, whom ${displayName(cloud, created_by)} had brought in, counts for ${displayName(cloud, now)}`,
-      );
 }

@@ -1,0 +1,126 @@
+// Whose account it is. Tills find a customer by phone or name, so whoever changes those gives store credit, or a debt, to
+// somebody else: those who run the outlet read of it.
+
+import { formatCurrency } from '#lib/money.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
+import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import { save } from '../../core/rows.ts';
+import type { Row } from '../../core/tables.ts';
+import { displayName } from '../../members/members.ts';
+import { tellOf } from '../../messages/send.ts';
+import type { AuthoredOperation } from './operation.ts';
+
+const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AND buyer_payment_status = 'paid'
+  AND fulfillment_status IN ${OPEN_STAGES.list} AND NOT ${CALLED_OFF.sql('lifecycle_status')}`;
+
+/** Below 0 is store credit, as what has paid an open order is again once that is called off. */
+const heldBy = ({ cloud }: AuthoredOperation, { id, credit_balance_cents }: Row<'customers'>): number =>
+  credit_balance_cents || 0 - cloud.db.number(IN_ORDERS, id);
+
+/** A customer with what they owe or have left here. */
+function accountText(authored: AuthoredOperation, customer: Row<'customers'>) {
+  const [{ actor }, { name, phone }, cents] = [authored, customer, heldBy(authored, customer)];
+  const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
+  const held = cents < 0 ? `had ${amount} of store credit` : `owed ${cents > 0 ? amount : 'nothing'}`;
+  return `${name} (${phone ?? 'no phone'}) ${held}`;
+}
+
+const wordsOf = (name: string): string[] => name.toLowerCase().split(/\s+/);
+
+/** Spelled out further, as "Esi" and "Auntie Esi". */
+const isStillCalled = (before: string, after: string): boolean =>
+  wordsOf(before).every((word) => wordsOf(after).includes(word));
+
+/**
+ * Tills find a customer by their phone, so with another one the account may be somebody else's. So may store credit that
+ * nobody could be found by before, and whatever goes by a name. Call before it is saved.
+ */
+export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
+  const { actor } = authored;
+  const [before, after, cents] = [customer.phone, firstText(edited.phone), heldBy(authored, customer)];
+  const isSamePhone = before ? customerPhonesMatch(before, after) : !after || cents > 0;
+  // Whoever owes is asked at their number, whatever they are called.
+  const isSameName = (before && cents > 0) || isStillCalled(customer.name, String(edited.name));
+  if (isSamePhone && isSameName) return;
+  const now = `${edited.name} (${after ?? 'no phone'})`;
+  if (cents === 0) noteOtherHolder(authored, customer, now);
+  else tellAsChanged(authored, actor.userId, `${accountText(authored, customer)}, now ${now}`);
+}
+
+function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: string): void {
+  const deed = {
+    store_id: actor.store.id,
+    by,
+    type: 'other_phone',
+    subject: `Names and phone numbers of customers changed by ${displayName(cloud, by)}`,
+    body: `Whoever has the new name or number is now taken for the customer, with their store credit or debt. Please see whether it is still the same person.`,
+    line,
+  };
+  tellOf(cloud, deed);
+}
+
+/** A till without a network may still have their debt. */
+function noteOtherHolder({ cloud, actor }: AuthoredOperation, { id, name }: Row<'customers'>, now: string): void {
+  save(cloud, 'other_holders', { id, user_id: actor.userId, at: cloud.nowIso(), change: `${name}, now ${now}` });
+}
+
+/** Call with an entry of an account, and whose it was as its till had it. */
+export function tellOfLateEntry(
+  authored: AuthoredOperation,
+  { amount_cents, created_at }: Row<'credit_transactions'>,
+  customerId: string | null,
+): void {
+  const { cloud, actor } = authored;
+  const other = cloud.db.get('other_holders', customerId);
+  if (!other || created_at >= other.at || amount_cents === 0) return;
+  const amount = formatCurrency(Math.abs(amount_cents), actor.store.currency_code);
+  tellAsChanged(authored, other.user_id, `${amount} ${amount_cents < 0 ? 'paid' : 'owed'} before by ${other.change}`);
+}
+
+/** Call with what comes of it that two customers are one. */
+function tellAsJoined({ cloud, actor }: AuthoredOperation, line: string): void {
+  const name = displayName(cloud, actor.userId);
+  const deed = {
+    store_id: actor.store.id,
+    by: actor.userId,
+    type: 'joined_accounts',
+    subject: `Customers joined by ${name}`,
+    body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
+    line,
+  };
+  tellOf(cloud, deed);
+}
+
+/**
+ * Whoever gives one customer another's phone lets the other pay that debt, or have that store credit. Two entries of one
+ * customer may have one phone, too.
+ */
+export function tellOfJoinedAccounts(
+  authored: AuthoredOperation,
+  loser: Row<'customers'>,
+  winner: Row<'customers'>,
+): void {
+  if (heldBy(authored, loser) === 0) {
+    if (!isStillCalled(loser.name, winner.name) && !isStillCalled(winner.name, loser.name))
+      noteOtherHolder(authored, loser, winner.name);
+    return;
+  }
+  tellAsJoined(authored, [loser, winner].map((customer) => accountText(authored, customer)).join('; '));
+}
+
+/** Sales Reps are paid by whom they bring in. Call with two customers who were one, and whose they are now. */
+export function tellOfTakenCustomer(
+  authored: AuthoredOperation,
+  entries: Row<'customers'>[],
+  { created_by: now }: Row<'customers'>,
+): void {
+  const { cloud, actor } = authored;
+  for (const { name, created_by } of entries)
+    if (now && created_by && ![now, actor.userId].includes(created_by))
+      tellAsJoined(
+        authored,
+        `${name}, whom ${displayName(cloud, created_by)} had brought in, counts for ${displayName(cloud, now)}`,
+      );
+}
