@@ -220,10 +220,11 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
         typed.set(`${table} ${id} ${column}`, { table, id, column, value: sent[column] });
     }
   }
-  // Whatever stage was typed before that, the order is off.
+  // Whatever stage was typed before that, and whoever was to pack it, the order is off.
   const cancelled = `SELECT entity_id AS id FROM sync_queue WHERE entity_type = 'order_cancellations'
     UNION SELECT id FROM sales WHERE lifecycle_status IN ('cancelled', 'voided')`;
-  for (const { id } of await till.peek<Row>(cancelled)) typed.delete(`sales ${id} fulfillment_status`);
+  for (const { id } of await till.peek<Row>(cancelled))
+    for (const column of ['fulfillment_status', 'cashier_id']) typed.delete(`sales ${id} ${column}`);
   const problems: string[] = [];
   for (const [what, { table, id, column, value }] of typed) {
     const [stored] = await till.peek<Row>(`SELECT * FROM ${table} WHERE id = ?`, id);
