@@ -134,12 +134,18 @@ test('who runs the outlet reads which orders a rep has taken from colleagues, or
   const called = (sale_id: string) => operation('order_cancellations', { sale_id, reason: 'Changed their mind' });
   await rep.push(called('own'));
   await manager.push(change('taken', { cashier_id: manager.userId }));
+  const theirs = visit('theirs', { agent_user_id: manager.userId });
+  await manager.push(theirs, sale('short', 5, { ...AT_DOOR, ...AKUA, visit_id: 'theirs' }));
   const told = async () => (await cloud.rows('messages', { type: 'taken_orders' })).map(({ body }) => String(body));
   expect(await told()).toEqual([]);
   await rep.push(change('taken', { cashier_id: rep.userId }), called('called off'));
   await rep.succeed('POST', '/orders/by call/cancel', { reason: 'Changed their mind' });
+  const lines = [{ itemId: 'short-line', fulfilledSelectedQuantity: 1 }];
+  await rep.succeed('POST', '/orders/short/short-pick', { lines });
   expect(await told()).toEqual([
-    expect.stringMatching(/#TAKEN of Kwabena[^\n]+taken over\n.*#CALLED O of Akosua[^\n]+\n.*#BY CALL of [^\n]+$/),
+    expect.stringMatching(
+      /#TAKEN of Kwabena[^\n]+taken over\n.*#CALLED O of Akosua[^\n]+\n.*#BY CALL of [^\n]+\n.*#SHORT of [^\n]+ packed short$/,
+    ),
   ]);
 });
 

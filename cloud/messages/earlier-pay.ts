@@ -65,7 +65,7 @@ function changeOf(cloud: Cloud, before: Row<'sales'>, after: Row<'sales'>): [wha
   return becomes(DELIVERED, 'fulfillment_status') ? ['delivery', deliveredAt] : null;
 }
 
-/** Call once an order has changed. `before` is the order as it stood. */
+/** `before` is the order as it stood. */
 export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
   const after = cloud.db.get('sales', before.id);
   const [what, time] = (after && changeOf(cloud, before, after)) || [];

@@ -1,5 +1,5 @@
 // On a till, Sales Reps see no order of a colleague. People are ranked and paid by their orders, so whoever takes one over,
-// or calls it off to book it anew, is read about.
+// or calls it off or packs it short to book its goods anew, is read about.
 
 import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
@@ -8,15 +8,23 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, can } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
+import { tellOfEarlierOrder } from './earlier-pay.ts';
 import { tellOf } from './send.ts';
 
 /** Call once an order has changed. `before` is the order as it stood. */
-export function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
+export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
+  tellOfTakenOrder(cloud, actor, before);
+  tellOfEarlierOrder(cloud, actor, before);
+}
+
+function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
   const { store, userId } = actor;
   const after = cloud.db.get('sales', before.id);
   if (!after || [userId, null].includes(before.cashier_id) || can(actor, 'orders:read_all')) return;
   const isCalledOff = CALLED_OFF.includes(after.lifecycle_status) && !CALLED_OFF.includes(before.lifecycle_status);
-  if (!isCalledOff && after.cashier_id === before.cashier_id) return;
+  // Orders of the counter are packed by whoever delivers them, and nobody is paid by those.
+  const isCut = after.visit_id !== null && after.short_supply_goods_cents > before.short_supply_goods_cents;
+  if (!isCalledOff && !isCut && after.cashier_id === before.cashier_id) return;
   const [name, amount] = [displayName(cloud, userId), formatCurrency(before.total_cents, store.currency_code)];
   const order = `#${orderNumber(before.id, null)} of ${displayName(cloud, before.cashier_id)}, ${amount}`;
   const deed = {
@@ -24,9 +32,9 @@ export function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'
     by: userId,
     type: 'taken_orders',
     subject: `Orders of colleagues changed by ${name}`,
-    body: `${name} has taken over these orders, or called them off. They count for whoever has them, and for nobody once they are called off. Please see whether that was agreed.`,
+    body: `${name} has taken over these orders, packed them short, or called them off. They count for whoever has them, and for nobody once they are called off. Please see whether that was agreed.`,
     at: cloud.nowIso(),
-    line: `${order}, ${isCalledOff ? 'called off' : 'taken over'}`,
+    line: `${order}, ${isCalledOff ? 'called off' : isCut ? 'packed short' : 'taken over'}`,
   };
   tellOf(cloud, deed);
 }

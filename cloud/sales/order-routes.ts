@@ -21,8 +21,7 @@ import { wire } from '../core/wire.ts';
 import { restoreAccountHolders } from '../customers/customers.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
-import { tellOfEarlierOrder } from '../messages/earlier-pay.ts';
-import { tellOfTakenOrder } from '../messages/taken-orders.ts';
+import { tellOfChangedOrder } from '../messages/taken-orders.ts';
 import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
@@ -112,7 +111,7 @@ export const orderRoutes = described(orderCalls, {
       ...pick(call.body, ['expected_delivery_at', 'delivered_at']),
       metadata,
     });
-    tellOfEarlierOrder(call.cloud, call.actor, sale);
+    tellOfChangedOrder(call.cloud, call.actor, sale);
     return moved;
   }),
 
@@ -120,7 +119,7 @@ export const orderRoutes = described(orderCalls, {
     const { actor } = call;
     const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Order');
     const cancelled = cancelOrder(call.cloud, actor, sale, requireText(call.body, 'reason', 3, 200));
-    tellOfTakenOrder(call.cloud, actor, sale);
+    tellOfChangedOrder(call.cloud, actor, sale);
     restoreAccountHolders(call.cloud);
     return { success: true, ...cancelled };
   }),
@@ -137,7 +136,7 @@ export const orderRoutes = described(orderCalls, {
         shortPick: { lines: call.body.lines, decidedBy: call.caller.userId, decidedAt: call.cloud.nowIso() },
       },
     });
-    tellOfEarlierOrder(call.cloud, call.actor, sale);
+    tellOfChangedOrder(call.cloud, call.actor, sale);
     return { success: true };
   }),
 });

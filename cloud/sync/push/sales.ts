@@ -19,8 +19,7 @@ import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
-import { tellOfEarlierOrder } from '../../messages/earlier-pay.ts';
-import { tellOfTakenOrder } from '../../messages/taken-orders.ts';
+import { tellOfChangedOrder } from '../../messages/taken-orders.ts';
 import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
@@ -242,7 +241,7 @@ function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Ro
     lines: linesIn(authored, sent),
     idempotencyKey: firstText(payload.idempotency_key),
   });
-  if (before) tellOfEarlierOrder(cloud, actor, before);
+  if (before) tellOfChangedOrder(cloud, actor, before);
 }
 
 /** Goods are back with their void or return, and no earlier than its device can have kept that to itself. */
@@ -389,7 +388,7 @@ function withDateHere(authored: AuthoredOperation): JsonRecord {
 function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
   const isNews = updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored));
-  tellOfTakenOrder(authored.cloud, authored.actor, sale);
+  tellOfChangedOrder(authored.cloud, authored.actor, sale);
   tellOfOverride(authored, before, sale.id);
   return isNews;
 }
@@ -410,7 +409,7 @@ export const sales: EntityHandler = {
   right: rightToOrder('sales'),
 
   apply(authored) {
-    const { cloud, actor, payload } = authored;
+    const { cloud, payload } = authored;
     const sale = saleOf(authored);
     assertPaidAtDoor(authored, sale);
     const wasDecided = hasShortPickDecision(cloud, sale.id);
@@ -428,7 +427,6 @@ export const sales: EntityHandler = {
       return answer;
     }
     changeOrder(authored, sale);
-    tellOfEarlierOrder(cloud, actor, sale);
     if (byCard.card_paid_cents) noteCardPayments(authored, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
@@ -443,10 +441,7 @@ export const orders: EntityHandler = {
   apply(authored) {
     const sale = saleOf(authored);
     assertPaidAtDoor(authored, sale);
-    if (changeOrder(authored, sale)) {
-      tellOfEarlierOrder(authored.cloud, authored.actor, sale);
-      return undefined;
-    }
+    if (changeOrder(authored, sale)) return undefined;
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
   },
 };
@@ -459,8 +454,7 @@ export const order_cancellations: EntityHandler = {
     const sale = saleOf(authored);
     const backAt = noEarlierThanSent(cloud, authored, actor.store.id, at);
     const answer = cancelOrder(cloud, actor, sale, firstText(payload.reason) ?? 'Cancelled', at, backAt);
-    tellOfTakenOrder(cloud, actor, sale);
-    tellOfEarlierOrder(cloud, actor, sale);
+    tellOfChangedOrder(cloud, actor, sale);
     return answer;
   },
 };
