@@ -10,6 +10,7 @@ import { wire } from '../core/wire.ts';
 import { deviceIdOf, deviceKeyOf, seeDevice } from '../devices/admission.ts';
 import { activeActor, activeMemberships, actorAt } from '../members/access.ts';
 import { displayName, giveAccountToOwner } from '../members/members.ts';
+import { saveOwnDetails } from '../members/names.ts';
 import { deviceProofOf, noteProof } from '../members/sign-ins.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
@@ -161,7 +162,7 @@ export const signInRoutes = described(signInCalls, {
     }
     const unfinished = userByPhone(cloud, phone);
     if (unfinished) {
-      save(cloud, 'users', { id: unfinished.id, first_name: firstText(body.first_name) ?? undefined });
+      saveOwnDetails(cloud, unfinished.id, { first_name: firstText(body.first_name) ?? undefined });
       setPassword(cloud, unfinished.id, requireText(body, 'password'));
       return signIn(call, unfinished.id, null);
     }

@@ -903,3 +903,18 @@ test.each([
     expect(await readBy(manager)).toHaveLength(told);
   },
 );
+
+test("who has a partner member's phone number for a minute is read about, and keeps their prices", async () => {
+  const owner = await cloud.signIn('abena', 'tafo');
+  const phone = '0244000111';
+  await owner.push(operation('customers', { id: 'hotel', store_id: owner.storeId, name: 'Hotel', phone }));
+  const [partner] = await cloud.rows('partners');
+  await owner.succeed('POST', `/stores/${owner.storeId}/partners/${partner.id}/members`, { customer_id: 'hotel' });
+  // A member may well be entered at another outlet.
+  await rep.push(operation('customers', { id: 'buyer', name: 'Ama', phone }));
+  expect(await readBy(manager)).toEqual([]);
+  await edit(rep, 'customers', 'buyer', { phone: '0244000222' });
+  expect(await readBy(manager, 'other_phone')).toEqual([
+    expect.stringMatching(/Ama [^\n]+ prices [^\n]+0244000222\)$/),
+  ]);
+});

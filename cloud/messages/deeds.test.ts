@@ -215,3 +215,23 @@ test.each([
   await cashier.push({ ...operation('credit_transactions', cleared, 'update'), outbox_author_token });
   expect(await readBy(manager, 'named_sales')).toEqual([expect.stringMatching(/: cheque of ₵160.00$/)]);
 });
+
+test('who works here and goes on with their sign-up under another name is read about', async () => {
+  const phone = '+233200000555';
+  const register = async (first_name: string) => {
+    await cloud.succeed('POST', '/auth/send-otp', { phone });
+    const { verificationToken: otp_verification_token } = await cloud.succeed('POST', '/auth/verify-otp', {
+      phone,
+      code: await cloud.lastCode(phone),
+    });
+    const account = { phone, username: 'efe', password: 'long enough', first_name, defer_profile_completion: true };
+    await cloud.succeed('POST', '/auth/register', { ...account, otp_verification_token });
+  };
+  await register('Efe');
+  const job = { firstName: 'Efe', phone, role: 'cashier' };
+  await manager.succeed('POST', `/stores/${manager.storeId}/staff/create-member`, job);
+  await register('Efe');
+  expect(await readBy(manager)).toEqual([]);
+  await register('Akosua Mensah');
+  expect(await readBy(manager, 'other_name')).toEqual([expect.stringMatching(/Efe is now called Akosua Mensah$/)]);
+});

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, pass, rep, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
-import { floorId } from '../stock/locations.ts';
+import { floorId, isolationId } from '../stock/locations.ts';
 import { movement, ofSale, RICE, sale } from '../testing/operations.ts';
 
 const { warehouseId: warehouse } = DEMO_BUSINESS;
@@ -32,6 +32,17 @@ interface Way {
   /** Somebody finds a crumb elsewhere, and names the transfer. */
   findsCrumbs?: boolean;
 }
+
+/** The manager finds what is on record. */
+const count = async (location_id: string) =>
+  manager.succeed('POST', '/inventory/adjust', {
+    product_id: RICE,
+    location_id,
+    adjustment_type: 'recount',
+    quantity_change: 0,
+    reason: 'recount',
+    metadata: { counted_quantity: await stock(location_id), counted_at: ago(0) },
+  });
 
 interface Outing {
   place?: string;
@@ -109,16 +120,6 @@ test.each<[string, Outing, number]>([
     const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
     for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
   };
-  /** The manager finds what is on record. */
-  const count = async (location_id: string) =>
-    manager.succeed('POST', '/inventory/adjust', {
-      product_id: RICE,
-      location_id,
-      adjustment_type: 'recount',
-      quantity_change: 0,
-      reason: 'recount',
-      metadata: { counted_quantity: await stock(location_id), counted_at: ago(0) },
-    });
   for (let week = 0; week < 4; week++) {
     await send(floor, place);
     await pass(1);
@@ -147,4 +148,31 @@ test('whoever sends goods off sells nothing elsewhere under the id of their tran
   await keeper.succeed('POST', `/transfers/${id}/ship`);
   await pass(5 * 24);
   expect(await lost()).toBe(50);
+});
+
+test.each<[string, { days: number; isMissed: boolean }, number]>([
+  ['each day, and are never where somebody counts', { days: 18, isMissed: true }, 50],
+  ['each day, and are found there by whoever counts', { days: 18, isMissed: false }, 0],
+  ['once, to see whether they are good', { days: 1, isMissed: true }, 0],
+])('goods that are isolated and released %s', async (_, { days, isMissed }, expected) => {
+  let keeper = await signInKeeper();
+  const [floor, aside] = [floorId(manager.storeId), isolationId(manager.storeId)];
+  for (let day = 0; day < days; day++) {
+    await keeper.push(
+      movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', location_id: floor }),
+      movement(50, { adjustment_type: 'correction', reason: 'Isolated from floor (damage)', location_id: aside }),
+    );
+    await pass(1);
+    await count(isMissed ? floor : aside);
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+    await keeper.succeed('POST', `/stores/${keeper.storeId}/isolation/release`, {
+      product_id: RICE,
+      quantity_base: 50,
+    });
+    await pass(1);
+    await count(isMissed ? aside : floor);
+    await pass(22);
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+  }
+  expect(await lost()).toBe(expected);
 });

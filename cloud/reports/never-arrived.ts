@@ -7,38 +7,54 @@ export const ARRIVED_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+3 days
 
 export const IS_SENT = "m.reference_type = 'transfer'";
 
+/** A count corrects itself under the same reason. */
+export const isFor = (m: string, reason: string) =>
+  `coalesce(${m}.reason, '') LIKE '${reason} (%' AND ${m}.reference_type IS NOT 'count'`;
+
+/** Into an outlet's isolation, or from there back to its floor. */
+export const IS_SET_ASIDE = `(m.reference_type IS 'isolation_release' OR ${isFor('m', 'Floor removal')})`;
+
 export const neverArrivedSql = (cloud: Cloud) => `${IS_SENT} AND ${ARRIVED_BY} < '${cloud.nowIso()}'
   AND EXISTS (SELECT 1 FROM transfers sent WHERE sent.id = m.reference_id AND sent.status = 'shipped')`;
 
-/** Between an outlet's floor and its isolation goods go back and forth without a transfer. */
-const placeSql = (location: string) => `coalesce((SELECT store_id FROM inventory_locations
-  WHERE id = ${location} AND location_type IN ('floor', 'isolation')), ${location})`;
+const floorSql = (store: string) =>
+  `(SELECT id FROM inventory_locations WHERE store_id = ${store} AND location_type = 'floor')`;
 
-const RECENT = "t.updated_at > strftime('%Y-%m-%dT%H:%M:%fZ', @now, '-28 days')";
+const placeSql = (movement: string) => `coalesce(${movement}.location_id, ${floorSql(`${movement}.store_id`)})`;
 
-/** All that one transfer has sent of a product. */
-const LEGS = `SELECT m.reference_id AS transfer, m.product_id, -sum(m.quantity_change) AS quantity, m.adjusted_by AS sender,
-    ${placeSql('m.location_id')} AS source, min(m.created_at) AS left_at, came.store_id, came.created_at AS came_at,
-    max(0, came.quantity_before) AS beside, came.location_id AS destination, ${placeSql('came.location_id')} AS place
+const RECENT = "strftime('%Y-%m-%dT%H:%M:%fZ', @now, '-28 days')";
+
+const legSql = (
+  quantity: string,
+) => `m.product_id, ${quantity} AS quantity, m.adjusted_by AS sender, ${placeSql('m')} AS source,
+  min(m.created_at) AS left_at, came.store_id, came.created_at AS came_at, max(0, came.quantity_before) AS beside,
+  ${placeSql('came')} AS place`;
+
+/** All that one transfer has sent of a product, and what was isolated or released, which takes none: the id is that of its movement. */
+const LEGS = `SELECT m.reference_id AS id, ${legSql('-sum(m.quantity_change)')}
   FROM transfers t JOIN inventory_adjustments m ON m.reference_id = t.id AND m.quantity_change < 0 AND ${IS_SENT}
   LEFT JOIN (SELECT reference_id, product_id, store_id, location_id, quantity_before, min(created_at) AS created_at
-    FROM inventory_adjustments WHERE reference_id IN (SELECT t.id FROM transfers t WHERE ${RECENT}) AND quantity_change > 0
+    FROM inventory_adjustments WHERE reference_id IN (SELECT t.id FROM transfers t WHERE t.updated_at > ${RECENT}) AND quantity_change > 0
       AND reference_type = 'transfer' GROUP BY reference_id, product_id) came ON came.reference_id = t.id AND came.product_id = m.product_id
-  WHERE ${RECENT} GROUP BY t.id, m.product_id`;
-
-const FLOOR = "(SELECT id FROM inventory_locations WHERE store_id = met.store_id AND location_type = 'floor')";
+  WHERE t.updated_at > ${RECENT} GROUP BY t.id, m.product_id
+  UNION ALL
+  SELECT m.id, ${legSql('0 - m.quantity_change')} FROM inventory_adjustments m JOIN inventory_adjustments came
+    ON came.product_id = m.product_id AND came.store_id = m.store_id AND came.quantity_change = 0 - m.quantity_change
+      AND iif(m.reference_type IS 'isolation_release', came.reference_id = m.id, ${isFor('came', 'Isolated from floor')}
+        AND abs(julianday(came.created_at) - julianday(m.created_at)) < 0.01)
+  WHERE m.created_at > ${RECENT} AND m.quantity_change < 0 AND ${IS_SET_ASIDE} GROUP BY m.id`;
 
 /** Somebody else has counted them there, or sold more than lay beside them and has come since. */
 const wereMetSql = (leg: string, until: string) => `${leg}.beside + ${leg}.quantity <= (
   SELECT total(iif(met.reference_type = 'count', 1e9, -met.quantity_change))
     FROM inventory_adjustments met WHERE met.product_id = ${leg}.product_id AND met.store_id = ${leg}.store_id
-      AND coalesce(met.location_id, ${FLOOR}) = ${leg}.destination AND met.created_at BETWEEN ${leg}.came_at AND ${until}
-      AND met.reference_id IS NOT ${leg}.transfer AND (met.reference_type = 'sale' OR met.quantity_change > 0
+      AND ${placeSql('met')} = ${leg}.place AND met.created_at BETWEEN ${leg}.came_at AND ${until}
+      AND met.reference_id IS NOT ${leg}.id AND met.created_at > ${leg}.came_at AND (met.reference_type = 'sale' OR met.quantity_change > 0
         OR met.reference_type = 'count' AND met.adjusted_by IS NOT ${leg}.sender))`;
 
 /** Somebody works where goods lie for days, and whoever drives a van reads what is put into it. */
 const wereSeenSql = (leg: string, until: string) => `(julianday(${until}) - julianday(${leg}.came_at) >= 3
-  OR EXISTS (SELECT 1 FROM inventory_locations WHERE id = ${leg}.destination AND location_type = 'agent_bag'))`;
+  OR EXISTS (SELECT 1 FROM inventory_locations WHERE id = ${leg}.place AND location_type = 'agent_bag'))`;
 
 /**
  * Somebody else has counted the place that they had left, and could not miss them. A van that is loaded each morning is often
@@ -46,9 +62,9 @@ const wereSeenSql = (leg: string, until: string) => `(julianday(${until}) - juli
  */
 const wereAwaySql = (leg: string, until: string) => `(EXISTS (SELECT 1 FROM inventory_adjustments count
   WHERE count.product_id = ${leg}.product_id AND count.reference_type = 'count' AND count.adjusted_by IS NOT ${leg}.sender
-    AND ${placeSql('count.location_id')} = ${leg}.source AND count.created_at BETWEEN ${leg}.left_at AND ${until})
+    AND ${placeSql('count')} = ${leg}.source AND count.created_at BETWEEN ${leg}.left_at AND ${until})
   AND ${leg}.quantity > 5 * (SELECT total(-sold.quantity_change) FROM inventory_adjustments sold
-    WHERE sold.product_id = ${leg}.product_id AND sold.location_id = ${leg}.destination AND sold.reference_type = 'sale'
+    WHERE sold.product_id = ${leg}.product_id AND ${placeSql('sold')} = ${leg}.place AND sold.reference_type = 'sale'
       AND sold.created_at BETWEEN ${leg}.came_at AND ${until}))`;
 
 /**
@@ -57,20 +73,20 @@ const wereAwaySql = (leg: string, until: string) => `(EXISTS (SELECT 1 FROM inve
  */
 const ON_THE_MOVE = `WITH RECURSIVE legs AS MATERIALIZED (${LEGS}),
   way AS (
-    SELECT transfer AS last, transfer, product_id, source, left_at,
+    SELECT id AS last, id, product_id, source, left_at,
       came_at IS NOT NULL AND ${wereSeenSql('legs', '@now')} AS seen, ${wereAwaySql('legs', '@now')} AS away FROM legs
     WHERE iif(came_at IS NULL, julianday(@now) - julianday(left_at) < 3, NOT ${wereMetSql('legs', '@now')})
       AND NOT EXISTS (SELECT 1 FROM legs next WHERE next.product_id = legs.product_id AND next.source = legs.place
         AND next.left_at > legs.left_at AND next.quantity >= legs.quantity)
     UNION
-    SELECT way.last, legs.transfer, way.product_id, legs.source, legs.left_at,
+    SELECT way.last, legs.id, way.product_id, legs.source, legs.left_at,
       way.seen OR ${wereSeenSql('legs', 'way.left_at')}, min(2, way.away + ${wereAwaySql('legs', 'way.left_at')})
     FROM way JOIN legs ON legs.product_id = way.product_id AND legs.place = way.source AND legs.left_at < way.left_at
     WHERE NOT ${wereMetSql('legs', 'way.left_at')}
   )
   SELECT m.id FROM (
     SELECT DISTINCT last, product_id FROM way WHERE julianday(@now) - julianday(left_at) > 14 AND (NOT seen OR away = 2)
-  ) way JOIN inventory_adjustments m ON m.reference_id = way.last AND m.product_id = way.product_id AND m.quantity_change < 0`;
+  ) way JOIN inventory_adjustments m ON way.last IN (m.reference_id, m.id) AND m.product_id = way.product_id AND m.quantity_change < 0`;
 
 /**
  * The last movements of goods that have been sent from place to place for two weeks: somebody could receive them on record and

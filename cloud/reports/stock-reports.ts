@@ -6,7 +6,7 @@ import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, sumBy } from '#lib/values.ts';
-import { ARRIVED_BY, IS_SENT, movedOnAndOn, neverArrivedSql } from './never-arrived.ts';
+import { ARRIVED_BY, IS_SENT, IS_SET_ASIDE, isFor, movedOnAndOn, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
 
@@ -160,10 +160,6 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE', at
     reason: row.reason && stockReasonText(row.reason),
   }));
 
-/** A count corrects itself under the same reason. */
-const isFor = (m: string, reason: string) =>
-  `coalesce(${m}.reason, '') LIKE '${reason} (%' AND ${m}.reference_type IS NOT 'count'`;
-
 const leftForIsolationSql = (m: string) => isFor(m, 'Floor removal');
 
 const sameDaySql = (other: string) => `${other}.product_id = m.product_id AND ${other}.store_id = m.store_id
@@ -200,7 +196,9 @@ function lossesOf(scope: ReportScope) {
   return newestFirst([
     ...movementsOf(scope, IS_LOSS, 'quantity < 0'),
     ...movementsOf(scope, neverArrivedSql(scope.cloud), 'quantity < 0', ARRIVED_BY),
-    ...movementsOf(scope, IS_SENT, 'quantity < 0').filter((row) => movedOn.includes(row.movement_id)),
+    ...movementsOf(scope, `(${IS_SENT} OR ${IS_SET_ASIDE})`, 'quantity < 0').filter((row) =>
+      movedOn.includes(row.movement_id),
+    ),
   ]);
 }
 

@@ -19,12 +19,19 @@ const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AN
 const heldBy = ({ cloud }: AuthoredOperation, { id, credit_balance_cents }: Row<'customers'>): number =>
   credit_balance_cents || 0 - cloud.db.number(IN_ORDERS, id);
 
+/** Prices and credit that others agreed with them: whoever has been them for a minute would keep those. */
+function hasTerms({ cloud }: AuthoredOperation, { profile_id }: Row<'customers'>): boolean {
+  const { credit_limit_cents = null } = cloud.db.get('customer_profiles', profile_id) ?? {};
+  return Boolean(credit_limit_cents || (profile_id && cloud.db.find('partner_members', { profile_id })));
+}
+
 /** A customer with what they owe or have left here. */
 function accountText(authored: AuthoredOperation, customer: Row<'customers'>) {
   const [{ actor }, { name, phone }, cents] = [authored, customer, heldBy(authored, customer)];
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
   const held = cents < 0 ? `had ${amount} of store credit` : `owed ${cents > 0 ? amount : 'nothing'}`;
-  return `${name} (${phone ?? 'no phone'}) ${held}`;
+  const terms = hasTerms(authored, customer) ? ', with prices or credit of their own' : '';
+  return `${name} (${phone ?? 'no phone'}) ${held}${terms}`;
 }
 
 const wordsOf = (name: string): string[] => name.toLowerCase().split(/\s+/);
@@ -45,7 +52,8 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   const isSameName = (before && cents > 0) || isStillCalled(customer.name, String(edited.name));
   if (isSamePhone && isSameName) return;
   const now = `${edited.name} (${after ?? 'no phone'})`;
-  if (cents === 0) noteOtherHolder(authored, customer, now);
+  const isServed = !isSamePhone && hasTerms(authored, customer);
+  if (cents === 0 && !isServed) noteOtherHolder(authored, customer, now);
   else tellAsChanged(authored, actor.userId, `${accountText(authored, customer)}, now ${now}`);
 }
 
