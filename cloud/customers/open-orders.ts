@@ -125,9 +125,9 @@ export function partsPaidBy(cloud: Cloud, customerId: string, cents: number, for
 }
 
 export function shareOut(cloud: Cloud, payment: LedgerRow, parts: readonly PaidPart[]): void {
-  const { id: credit_transaction_id, store_id, customer_id, recorded_by } = payment;
+  const { id: credit_transaction_id, store_id, customer_id, recorded_by, created_at } = payment;
   for (const { saleId: sale_id, cents: amount_cents } of parts) {
-    const share = { store_id, customer_id, credit_transaction_id, recorded_by, amount_cents };
+    const share = { store_id, customer_id, credit_transaction_id, recorded_by, amount_cents, created_at };
     if (sale_id) create(cloud, 'payment_allocations', { ...share, sale_id });
     else create(cloud, 'payment_balance_allocations', share);
   }

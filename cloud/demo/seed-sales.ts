@@ -117,7 +117,7 @@ function seedPayment(
 ): void {
   const more = { id: entryId(key, type), notes: 'Payment on account', ...taken };
   const payment = book(cloud, customer, type, -amount_cents, more);
-  const parties = pick(payment, ['store_id', 'customer_id', 'recorded_by']);
+  const parties = pick(payment, ['store_id', 'customer_id', 'recorded_by', 'created_at']);
   create(cloud, 'payment_allocations', {
     ...parties,
     credit_transaction_id: payment.id,

@@ -10,6 +10,7 @@ import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill } from '#test
 import {
   AKUA,
   AT_DOOR,
+  allocation,
   change,
   delivered,
   LATER,
@@ -297,6 +298,40 @@ test.each([
   const cheque_details = { status: 'pending', cheque_number: '7' };
   const cheque = { customer_id, transaction_id: sold, created_at: ago(hours), cheque_details };
   expect(await areTaken(rep, ledgerRow('cheque', -16_000, cheque))).toEqual([true]);
+  expect(await figures(LAST_MONTH)).toMatchObject({ takings_cents: 16_000 });
+});
+
+test.each([
+  ['that a payment of last month has paid today', 0],
+  ['that a payment of last month had paid then', LAST_MONTH],
+])('a sale of today of which somebody says %s changes nothing of last month', async (_, hours) => {
+  const customer_id = 'without debts';
+  const sell = (id: string) => [
+    saleOnAccount(id, 5, { customer_id, visit_id: 'visit' }),
+    ledgerRow('debit', 16_000, { customer_id, transaction_id: id }),
+  ];
+  await rep.push(visit('visit'), operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101' }));
+  const payment = ledgerRow('payment', -16_000, { customer_id, visit_id: 'visit', created_at: ago(0) });
+  await rep.push(...sell('last month'), payment);
+  await pass(LAST_MONTH);
+  await rep.snapshot();
+  const share = allocation(payment.payload.id, 'today', 16_000, { customer_id, created_at: ago(hours) });
+  expect(await areTaken(rep, ...sell('today'), share)).toEqual([true, true, true]);
+  expect(await figures(LAST_MONTH)).toMatchObject({ takings_cents: 16_000 });
+});
+
+test('a debt that its till has kept back changes nothing of the month in which it was booked without that', async () => {
+  const customer_id = 'without debts';
+  const sold = (id: string) => saleOnAccount(id, 5, { customer_id, visit_id: 'visit' });
+  const debtOf = (id: string) => ledgerRow('debit', 16_000, { customer_id, transaction_id: id, created_at: ago(0) });
+  await rep.push(visit('visit'), operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101' }));
+  await rep.push(sold('sold'), ledgerRow('payment', -16_000, { customer_id, visit_id: 'visit' }));
+  await pass(1);
+  await rep.push(sale('later'));
+  await pass(LAST_MONTH - 1);
+  await rep.snapshot();
+  expect(await figures(LAST_MONTH)).toMatchObject({ takings_cents: 16_000 });
+  expect(await areTaken(rep, debtOf('sold'))).toEqual([true]);
   expect(await figures(LAST_MONTH)).toMatchObject({ takings_cents: 16_000 });
 });
 

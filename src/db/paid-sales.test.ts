@@ -45,10 +45,24 @@ test.each([1, 2, 3])('what has paid which sale is kept as it comes out of the wh
   async function pay() {
     const type = dice.pick(['payment', 'payment', 'cheque']);
     const customer = someone();
-    const credit_transaction_id = await enter({ ...customer, type, visit_id: 'visit', cheque_details: cheque() });
+    const created_at = now();
+    const credit_transaction_id = await enter({
+      ...customer,
+      type,
+      visit_id: 'visit',
+      cheque_details: cheque(),
+      created_at,
+    });
     if (shares.length > 0 && dice.chance(0.6)) return;
     const id = `share-${++count}`;
-    const share = { id, ...customer, credit_transaction_id, sale_id: dice.pick(sales), amount_cents: cents() };
+    const share = {
+      id,
+      ...customer,
+      credit_transaction_id,
+      sale_id: dice.pick(sales),
+      amount_cents: cents(),
+      created_at,
+    };
     await insertRow('payment_allocations', share);
     shares.push(id);
   }
@@ -63,7 +77,11 @@ test.each([1, 2, 3])('what has paid which sale is kept as it comes out of the wh
     () => updateRow('credit_transactions', dice.pick(entries), { cheque_details: cheque() }),
     () => updateRow('credit_transactions', dice.pick(entries), someone()),
     () => deleteRow('credit_transactions', dice.pick(entries)),
-    () => updateRow('payment_allocations', dice.pick(shares), { status: dice.pick(['applied', 'reversed']) }),
+    () =>
+      updateRow('payment_allocations', dice.pick(shares), {
+        status: dice.pick(['applied', 'reversed']),
+        created_at: now(),
+      }),
     () => updateRow('customers', dice.pick(CUSTOMERS), { credit_balance_cents: 10 * cents() }),
   ];
 

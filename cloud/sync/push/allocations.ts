@@ -2,6 +2,7 @@
 
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { firstText, sumBy } from '#lib/values.ts';
+import { withTimesHere } from '../../core/device-clock.ts';
 import { pick, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
@@ -15,6 +16,7 @@ import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale 
 import { wentBackWithVoid } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { noteCardPayments } from './given-credit.ts';
+import { correctedTime } from './made-at.ts';
 import {
   type AuthoredOperation,
   CONFIRM_CHEQUES,
@@ -107,7 +109,11 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     if (payment) assertPaymentHolds(authored, payment, amount_cents);
     if (sale_id && !needsPayment) amount_cents = creditThatCounts(authored, sale_id, amount_cents);
   }
-  const fields = pick(payload, ['credit_transaction_id', 'idempotency_key', 'created_at']);
+  const { created_at } = withTimesHere(authored, payload, ['created_at']);
+  const fields = {
+    ...pick(payload, ['credit_transaction_id', 'idempotency_key']),
+    created_at: firstText(correctedTime(authored, null, created_at), created_at) ?? undefined,
+  };
   const allocation = {
     ...fields,
     id,

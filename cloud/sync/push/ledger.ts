@@ -1,11 +1,12 @@
 import { formatCurrency } from '#lib/money.ts';
-import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import { isCollection, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isBeyondSale, isCausedBy, KNOWN_TO_CLOUD, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
   decidedRefundCreditId,
+  missingDebtIdForSale,
   returnClearedDebtId,
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
@@ -21,7 +22,7 @@ import { pick, requireNumber } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { cutCents, entriesNaming, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { cutCents, entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { noteEarlierDebt } from '../../messages/earlier-figures.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
@@ -40,7 +41,7 @@ import { tellOfLateEntry } from './account-holders.ts';
 import { workerOf } from './authors.ts';
 import { awaitReason } from './given-credit.ts';
 import { madeMsOf } from './later-changes.ts';
-import { noEarlierThanSent } from './made-at.ts';
+import { correctedTime } from './made-at.ts';
 import {
   type AuthoredOperation,
   CONFIRM_CHEQUES,
@@ -363,24 +364,21 @@ const CREDITED_AT = `SELECT max(at) AS at FROM (SELECT entry.created_at AS at, e
 const HAS_PAID_SINCE = `SELECT 1 FROM credit_transactions
   WHERE customer_id = ? AND amount_cents < 0 AND deleted_at IS NULL AND created_at >= ? LIMIT 1`;
 
-/** The earliest that it can be, where it is said to be older: than its sale, or than its device can have kept it to itself. */
-function correctedTime(authored: AuthoredOperation, saleId: string | null, created_at: unknown): string | null {
+/**
+ * What store credit has paid is reported on the day of its debt. So none is older than the credit that has paid it, nor newer
+ * than what was booked here in its place.
+ */
+function chargedAt(authored: AuthoredOperation, saleId: string | null, sentAt: unknown): unknown {
   const { cloud, actor, clockAheadMs } = authored;
-  const hereAt = timeHere(cloud, created_at, clockAheadMs);
-  const soldAt = cloud.db.get('transactions', saleId)?.created_at ?? hereAt;
-  const earliest = noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
-  return Date.parse(hereAt) < Date.parse(earliest) - HOUR_MS ? earliest : null;
-}
-
-/** What store credit has paid is reported on the day of its debt. So none is older than the credit that has paid it. */
-function chargedAt(authored: AuthoredOperation, saleId: string | null, created_at: unknown): unknown {
-  const { cloud, clockAheadMs } = authored;
-  const corrected = correctedTime(authored, saleId, created_at);
-  const since = corrected ?? timeHere(cloud, created_at, clockAheadMs);
+  const standIn = saleId && entryOf(cloud, { id: missingDebtIdForSale(saleId), store_id: actor.store.id });
+  const isNewer = standIn && !standIn.deleted_at && timeHere(cloud, sentAt, clockAheadMs) > standIn.created_at;
+  if (isNewer) return standIn.created_at;
+  const corrected = correctedTime(authored, saleId, sentAt);
+  const since = corrected ?? timeHere(cloud, sentAt, clockAheadMs);
   const customer = firstText(customerIdOf(authored));
   const hasPaid = customer !== null && cloud.db.first(HAS_PAID_SINCE, customer, since) !== undefined;
   const [creditedAt] = hasPaid ? cloud.db.column<string | null>(CREDITED_AT, { customer, since, sale: saleId }) : [];
-  return creditedAt ? toIso(Date.parse(creditedAt) + 1) : (corrected ?? created_at);
+  return creditedAt ? toIso(Date.parse(creditedAt) + 1) : (corrected ?? sentAt);
 }
 
 /** Its debt waited at another till meanwhile, and nobody owes it any more. */

@@ -1,14 +1,14 @@
 // When a row was made decides by which rights it is judged. The device says so, and the cloud knows between which of its
 // own times that must lie.
 
-import { parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
+import { HOUR_MS, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
+import { LONGEST_DELAY_MS, timeHere } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, noteUpload } from '../../devices/syncs.ts';
-import { isChosen, namedOutletId, type Operation, queuedMsOf, sentRowOf } from './operation.ts';
+import { type AuthoredOperation, isChosen, namedOutletId, type Operation, queuedMsOf, sentRowOf } from './operation.ts';
 
 /** The records that the row makes or changes. That of a return is its sale too. */
 function recordsOf({ db }: Cloud, operation: Operation) {
@@ -104,6 +104,15 @@ export const noEarlierThanSent = (cloud: Cloud, operation: Operation, storeId: s
       ...times.map((time) => parseTimeMs(time) ?? 0),
     ),
   );
+
+/** The earliest that it can be, where it is said to be older: than its sale, or than its device can have kept it to itself. */
+export function correctedTime(authored: AuthoredOperation, saleId: string | null, created_at: unknown): string | null {
+  const { cloud, actor, clockAheadMs } = authored;
+  const hereAt = timeHere(cloud, created_at, clockAheadMs);
+  const soldAt = cloud.db.get('transactions', saleId)?.created_at ?? hereAt;
+  const earliest = noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
+  return Date.parse(hereAt) < Date.parse(earliest) - HOUR_MS ? earliest : null;
+}
 
 export function judgedMsOf(cloud: Cloud, operation: Operation, storeId: string): number {
   const sinceMs = madeSinceMsOf(cloud, operation, storeId);

@@ -4,7 +4,7 @@ import type { Book, Watched } from './money-book.ts';
 import { ACCOUNTS_SQL, type AccountRow, PAID_COLUMNS, paidSalesOf } from './paid-sales.ts';
 
 /** Raise it with whatever changes `paidSalesOf`: every file then works its accounts out anew. */
-export const ACCOUNT_RULES = 4;
+export const ACCOUNT_RULES = 5;
 
 const ofCustomer = (row: string) => `${row}.customer_id`;
 
@@ -17,7 +17,7 @@ export const ACCOUNT_PARTS: Record<string, Watched> = {
   },
   payment_allocations: {
     cause: ofCustomer,
-    columns: ['customer_id', 'credit_transaction_id', 'sale_id', 'amount_cents', 'status', 'deleted_at'],
+    columns: ['customer_id', 'credit_transaction_id', 'sale_id', 'amount_cents', 'status', 'created_at', 'deleted_at'],
   },
   customers: { cause: (row) => `${row}.id`, columns: ['id', 'store_id', 'credit_balance_cents'] },
   sales: {

@@ -30,6 +30,9 @@ const CAME_IN_AT = `iif(entry.type IN ${CLEARS_LATER.list}, CASE ${clearingSql('
 const WAITS_FROM = `iif(entry.type IN ${CLEARS_LATER.list},
   strftime('%Y-%m-%dT%H:%M:%fZ', entry.created_at, '-1 minute'), NULL)`;
 
+/** Money is split as it comes in. What it has paid by then stays, whatever somebody says of it later. */
+const SPLIT_AT_ONCE = `share.created_at <= strftime('%Y-%m-%dT%H:%M:%fZ', paid.created_at, '+1 hour')`;
+
 const HAS_GONE_AGAIN = `EXISTS (SELECT 1 FROM money_movements WHERE sale_id = COALESCE(paid.transaction_id, paid.id)
   AND entry_id = paid.id AND kind = 'payment_back')`;
 
@@ -59,7 +62,7 @@ export const ACCOUNTS_SQL = `
     ${listSql(
       { entryId: 'share.credit_transaction_id', saleId: 'share.sale_id', cents: 'share.amount_cents' },
       `payment_allocations share CROSS JOIN credit_transactions paid ON paid.id = share.credit_transaction_id
-        WHERE share.customer_id = account.value AND share.deleted_at IS NULL
+        WHERE share.customer_id = account.value AND share.deleted_at IS NULL AND ${SPLIT_AT_ONCE}
           AND (share.status = 'applied' OR share.status = 'reversed' AND ${HAS_GONE_AGAIN})`,
     )} AS shares,
     (SELECT json_group_array(s.id) FROM sales s

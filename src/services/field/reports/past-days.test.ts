@@ -42,7 +42,7 @@ async function payOnAccountAndVoid() {
   await sell({ ...voided, payment_method: 'on_account' }, isVoided);
   await pay({});
   const share = { id: 'share', store_id: storeId, customer_id, sale_id: 'sale', credit_transaction_id: 'payment' };
-  await insertRow('payment_allocations', { ...share, amount_cents: 1000 });
+  await insertRow('payment_allocations', { ...share, amount_cents: 1000, created_at: on(SOLD) });
 }
 
 beforeEach(async () => {
@@ -131,7 +131,7 @@ test('any days add up, and each has what it changed', async () => {
       credit_transaction_id: paymentId,
     };
     const share = { amount_cents: Math.min(sold.cents, paid.cents), status: bounced_at ? 'reversed' : 'applied' };
-    await insertRow('payment_allocations', { ...ids, ...share });
+    await insertRow('payment_allocations', { ...ids, ...share, created_at: on(SOLD) });
   }
   const standing = (day: number) =>
     sumBy(pairs, ({ sold, paid }) => {
