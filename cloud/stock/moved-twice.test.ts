@@ -47,7 +47,7 @@ async function lost(): Promise<number[]> {
   return rows.map(({ quantity }: JsonRecord) => quantity);
 }
 
-/** Of rice on the floor, under the name of a count. */
+/** Of rice on the floor, under the name of a count that says nothing of what lay there. */
 const ofCount = (reference_id: string, quantity_change: number, more: JsonRecord = {}) =>
   movement(quantity_change, {
     adjustment_type: 'restock',
@@ -55,6 +55,7 @@ const ofCount = (reference_id: string, quantity_change: number, more: JsonRecord
     reference_type: 'count',
     reference_id,
     location_id: floorId(manager.storeId),
+    quantity_after: undefined,
     ...more,
   });
 

@@ -278,6 +278,19 @@ test.each([
   expect([await lost(), await stock()]).toEqual([[5], held - 5]);
 });
 
+test('a till of the earliest builds that had not heard of a sale says what it has counted, and not by how much the cloud is off', async () => {
+  const held = await stock();
+  await cashier.push(sale('sold', 3), ofSale('sold', -3));
+  const counted = {
+    reference_type: 'count',
+    reference_id: 'count',
+    adjustment_type: 'manual',
+    quantity_after: held - 4,
+  };
+  expect(await areTaken(manager, movement(-4, counted))).toEqual([true]);
+  expect([await stock(), await lost()]).toEqual([held - 4, [1]]);
+});
+
 test('whoever counted yesterday has not seen what a manager takes back today, whatever its movement says', async () => {
   await cashier.push(sale('sold', 10), ofSale('sold', -10));
   const left = await stock();

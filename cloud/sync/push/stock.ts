@@ -3,7 +3,7 @@ import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
@@ -76,7 +76,14 @@ function once<Answer>(
 /** Reports go by these words as they are stored. */
 const causedBy = ({ payload }: AuthoredOperation): string => statusWord(payload.reference_type);
 
-const isCount = ({ payload }: AuthoredOperation): boolean => readStockCount(payload.metadata) !== null;
+/** The earliest builds told of a count only by how much it differed, and by what their own record said from then on. */
+function countOf({ payload }: AuthoredOperation): ReturnType<typeof readStockCount> {
+  const left = firstNumber(payload.quantity_after);
+  const isOfEarliest = statusWord(payload.reference_type) === 'count' && Number(payload.quantity_change) !== 0;
+  return readStockCount(payload.metadata) ?? (isOfEarliest && left !== null ? { quantity: left, at: null } : null);
+}
+
+const isCount = (authored: AuthoredOperation): boolean => countOf(authored) !== null;
 
 const productIdOf = (authored: AuthoredOperation): string =>
   once(authored, 'product', ({ entityId, payload }) =>
@@ -338,7 +345,7 @@ export const inventory: EntityHandler = {
     const product_id = productIdOf(authored);
     const { location, isNamed } = placeOf(authored);
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, actor.store.id);
-    const count = readStockCount(payload.metadata);
+    const count = countOf(authored);
     const known = knownOf(authored);
     const isByHand = !known && isOfSale(authored) === false;
     const before = isByHand ? stockAt(cloud, location, product_id) : 0;
