@@ -526,6 +526,21 @@ test('after a power cut a till finds the last edit of a product that has not gon
   expect(inCloud().get('customers', KOFI.id)).toMatchObject({ notes: 'Pays on Fridays' });
 });
 
+test('after a power cut a customer is edited before the lost edit is back, and once more after that', async () => {
+  a.setOnline(false);
+  a.copyFile();
+  await shop.reload(a, () => a.setClockBackUnseen(12 * MINUTE_MS));
+  await editKofi(a, { notes: 'Rings first' });
+  await shop.time.pass(30 * SECOND_MS);
+  await shop.putCopyBack(a);
+  await editKofi(a, { notes: 'Pays on Fridays' });
+  await shop.time.pass(30 * SECOND_MS);
+  await editKofi(a, { address: 'Stall 4' });
+  await sync(a);
+  await expectAllToAgree();
+  expect(inCloud().get('customers', KOFI.id)).toMatchObject({ notes: 'Pays on Fridays', address: 'Stall 4' });
+});
+
 test('a healer on a slow line keeps no sale waiting, and heals even if the shop never rests', async () => {
   const balanceAt = ({ page }: Till) =>
     shop.time.finish(page.db.first('SELECT credit_balance_cents FROM customers WHERE id = ?', [KOFI.id]));

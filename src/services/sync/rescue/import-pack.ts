@@ -310,6 +310,8 @@ async function letFollow({ queue }: RescuePack, lost: QueueEntry[], db: LocalDb)
     const base_version = Math.max(...ofRecord.map(baseOf));
     if (baseOf(row) < base_version)
       await patchOutboxRows(row.id, { payload: JSON.stringify({ ...asRecord(row.payload), base_version }) }, db);
+    // The next step joins the last in the queue.
+    await db.run('UPDATE sync_queue SET rowid = (SELECT MAX(rowid) + 1 FROM sync_queue) WHERE id = ?', [row.id]);
   }
 }
 
