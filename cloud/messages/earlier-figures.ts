@@ -16,8 +16,6 @@ import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { balanceOf } from '../customers/ledger.ts';
-import { findDevice } from '../devices/admission.ts';
-import { displayName } from '../members/members.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import { changedBy } from '../sales/lost-money.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
@@ -125,11 +123,13 @@ function paidByCreditCents(cloud: Cloud, id: string): number {
   return Math.max(0, left, cloud.db.number(COVERED, { id }));
 }
 
-export const tellOfEarlierCredit = (cloud: Cloud, news: News[]): void =>
-  tell(cloud, news, (sent, currency) => {
-    const cents = sumBy(sent, ({ record_id }) => paidByCreditCents(cloud, record_id));
-    return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED.credit}`] : [];
-  });
+/** What there is to say of the news of one kind and day. */
+export type InWords = (cloud: Cloud, sent: News[], currency: string) => string[];
+
+export const creditInWords: InWords = (cloud, sent, currency) => {
+  const cents = sumBy(sent, ({ record_id }) => paidByCreditCents(cloud, record_id));
+  return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED.credit}`] : [];
+};
 
 /** Call with a sale of which a line was too cheap: nobody looks for it in the report of a day that is over. */
 export function noteEarlierPrices(cloud: Cloud, sale: Row<'transactions'>): void {
@@ -174,20 +174,6 @@ export function withLossesTold(
   return moved;
 }
 
-/** Each line says by whom, and from which till. */
-export function tell(cloud: Cloud, news: News[], linesOf: (ofDay: News[], currency: string) => string[]): void {
-  const [first] = news;
-  const store = cloud.db.get('stores', first?.store_id);
-  if (!first || !store) return;
-  const till = findDevice(cloud, store.id, first.about)?.device_name;
-  const from = [displayName(cloud, first.user_id), till].filter(Boolean).join(', ');
-  const days = Map.groupBy(news, ({ at }) => formatStoreDate(at, store.timezone));
-  const lines = [...days].flatMap(([day, sent]) =>
-    linesOf(sent, store.currency_code).map((line) => `${day}: ${line} (${from})`),
-  );
-  tellLines(cloud, store, first.user_id, lines);
-}
-
 export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: string | null, lines: string[]): void {
   if (lines.length === 0) return;
   const deed = {
@@ -203,40 +189,36 @@ export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: str
 }
 
 /** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
-export const tellOfEarlierMoney = (cloud: Cloud, news: News[]): void =>
-  tell(cloud, news, (sent, currency) =>
-    [...Map.groupBy(sent, ({ record_id }) => record_id.split(':')[1] as Counted)].flatMap(([place, moved]) => {
-      // Less of one sale makes no other good.
-      const cents = sumBy(moved, ({ amount }) => Math.max(0, amount ?? 0));
-      return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED[place]}`] : [];
-    }),
-  );
+export const moneyInWords: InWords = (_, sent, currency) =>
+  [...Map.groupBy(sent, ({ record_id }) => record_id.split(':')[1] as Counted)].flatMap(([place, moved]) => {
+    // Less of one sale makes no other good.
+    const cents = sumBy(moved, ({ amount }) => Math.max(0, amount ?? 0));
+    return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED[place]}`] : [];
+  });
 
 /** What a sale has brought less than the outlet charged: at an old price, or at one that it never had. */
 const LESS = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
   FROM transaction_items line JOIN unapproved_prices low ON low.id = line.id
   WHERE line.transaction_id = ? AND low.is_old = ?`;
 
-export const tellOfEarlierPrices = (cloud: Cloud, news: News[]): void =>
-  tell(cloud, news, (sent, currency) => {
-    const lessOf = ({ record_id }: News, is_old: 0 | 1) => Math.round(cloud.db.number(LESS, record_id, is_old));
-    const cheap = sent.flatMap((sale) => {
-      const cents = lessOf(sale, 0);
-      return cents > 0
-        ? [`sale #${orderNumber(sale.record_id, null)}, ${formatCurrency(cents, currency)} too cheap`]
-        : [];
-    });
-    const old = sumBy(sent, (sale) => lessOf(sale, 1));
-    return old > 0 ? [...cheap, `sold at old prices, which were ${formatCurrency(old, currency)} lower`] : cheap;
+export const pricesInWords: InWords = (cloud, sent, currency) => {
+  const lessOf = ({ record_id }: News, is_old: 0 | 1) => Math.round(cloud.db.number(LESS, record_id, is_old));
+  const cheap = sent.flatMap((sale) => {
+    const cents = lessOf(sale, 0);
+    return cents > 0
+      ? [`sale #${orderNumber(sale.record_id, null)}, ${formatCurrency(cents, currency)} too cheap`]
+      : [];
   });
+  const old = sumBy(sent, (sale) => lessOf(sale, 1));
+  return old > 0 ? [...cheap, `sold at old prices, which were ${formatCurrency(old, currency)} lower`] : cheap;
+};
 
-export const tellOfEarlierLosses = (cloud: Cloud, news: News[]): void =>
-  tell(cloud, news, (sent, currency) => {
-    const productOf = ({ record_id }: News) => cloud.db.get('inventory_adjustments', record_id)?.product_id;
-    const lost = [...Map.groupBy(sent, productOf)].flatMap(([id, rows]) => {
-      const quantity = sumBy(rows, ({ amount }) => amount ?? 0);
-      return quantity > 0 ? [quantity * (cloud.db.get('products', id)?.cost_cents ?? 0)] : [];
-    });
-    const cents = Math.round(sumBy(lost, (cost) => cost));
-    return lost.length > 0 ? [`lost goods that had cost ${formatCurrency(cents, currency)}`] : [];
+export const lossesInWords: InWords = (cloud, sent, currency) => {
+  const productOf = ({ record_id }: News) => cloud.db.get('inventory_adjustments', record_id)?.product_id;
+  const lost = [...Map.groupBy(sent, productOf)].flatMap(([id, rows]) => {
+    const quantity = sumBy(rows, ({ amount }) => amount ?? 0);
+    return quantity > 0 ? [quantity * (cloud.db.get('products', id)?.cost_cents ?? 0)] : [];
   });
+  const cents = Math.round(sumBy(lost, (cost) => cost));
+  return lost.length > 0 ? [`lost goods that had cost ${formatCurrency(cents, currency)}`] : [];
+};

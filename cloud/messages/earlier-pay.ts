@@ -11,9 +11,9 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { cameToSomething, visitText } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
-import { tell } from './earlier-figures.ts';
+import type { InWords } from './earlier-figures.ts';
 import { monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
-import { gather, type News } from './gathered.ts';
+import { gather } from './gathered.ts';
 
 /** What Sales Reps are paid by, and what has become of it. */
 const PAID_BY = {
@@ -75,9 +75,7 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
   tellOfEarlierPay(cloud, actor, ['order', after.id], firstText(time), inWords, what !== 'delivery');
 }
 
-export const tellOfAddedPay = (cloud: Cloud, news: News[]): void =>
-  tell(cloud, news, (sent) => {
-    const done = Map.groupBy(sent, ({ record_id }) => record_id.split(':')[0] as keyof typeof PAID_BY);
-    // On one line: a phone that had no network for weeks brings all of it for each day.
-    return [[...done].map(([what, { length }]) => `${PAID_BY[what]} ${counted(length, what)}`).join('; ')];
-  });
+export const addedPayInWords: InWords = (_, sent) =>
+  [...Map.groupBy(sent, ({ record_id }) => record_id.split(':')[0] as keyof typeof PAID_BY)].map(
+    ([what, { length }]) => `${PAID_BY[what]} ${counted(length, what)}`,
+  );

@@ -55,10 +55,13 @@ export function renameNews(cloud: Cloud, kinds: readonly string[], before: strin
 
 type Tell = (cloud: Cloud, news: News[]) => void;
 
-/** Call after each upload. Each list is of one kind, by one person at one outlet, and has the same `about`. */
+/** Call after each upload. Each list is by one person at one outlet, has the same `about`, and goes to one function, maybe of several kinds. */
 export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void {
   const due = cloud.db.all<News>('SELECT * FROM gathered_news WHERE due_at <= ? ORDER BY at', cloud.nowIso());
-  const lists = Map.groupBy(due, ({ kind, store_id, user_id, about }) => [kind, store_id, user_id, about].join('\n'));
+  const each = [...new Set(Object.values(tellers))];
+  const lists = Map.groupBy(due, ({ kind, store_id, user_id, about }) =>
+    [each.indexOf(tellers[kind] as Tell), store_id, user_id, about].join('\n'),
+  );
   cloud.each(lists.values(), (news) => {
     // Some of it may have to wait once more.
     for (const { id } of news) remove(cloud, 'gathered_news', { id });

@@ -75,6 +75,9 @@ test.each(['75d5113f', 'bc687596'])('a till of build %s that was away for two we
   // how much the drawers of earlier days have grown.
   await cloud.advanceClock(4 * DAY_MS);
   expect(await toldOwner()).toEqual(['earlier_cash', 'packed_short']);
+  const [{ body }] = await cloud.rows('messages', { type: 'earlier_cash' });
+  const days = body.match(/^\d\d \w+ \d+(?=:)/gm);
+  expect(days).toEqual([...new Set(days)]);
 });
 
 test('so does one of build 0dc897bb, with what its people did beside selling', async () => {

@@ -10,13 +10,7 @@ import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
-import {
-  tellOfEarlierCredit,
-  tellOfEarlierLosses,
-  tellOfEarlierMoney,
-  tellOfEarlierPrices,
-} from '../../messages/earlier-figures.ts';
-import { tellOfAddedPay } from '../../messages/earlier-pay.ts';
+import { EARLIER_DAYS } from '../../messages/earlier-days.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
@@ -77,11 +71,7 @@ function tellWhatIsDue(cloud: Cloud): void {
   noteSoldAtBriefPrices(cloud);
   tellOfShortPrices(cloud);
   tellGathered(cloud, {
-    earlier_cash: tellOfEarlierMoney,
-    earlier_credit: tellOfEarlierCredit,
-    earlier_prices: tellOfEarlierPrices,
-    earlier_losses: tellOfEarlierLosses,
-    earlier_pay: tellOfAddedPay,
+    ...EARLIER_DAYS,
     unpaid_goods: tellOfUnpaidGoods,
     agreed_prices: tellApprover,
     sold_before: noteSoldBefore,

@@ -1,0 +1,44 @@
+// A till that had no network for weeks brings something of every kind for each day, and people read a line a day.
+
+import { formatStoreDate } from '#lib/calendar/store-instants.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { findDevice } from '../devices/admission.ts';
+import { displayName } from '../members/members.ts';
+import {
+  creditInWords,
+  type InWords,
+  lossesInWords,
+  moneyInWords,
+  pricesInWords,
+  tellLines,
+} from './earlier-figures.ts';
+import { addedPayInWords } from './earlier-pay.ts';
+import type { News } from './gathered.ts';
+
+const IN_WORDS: Record<string, InWords> = {
+  earlier_cash: moneyInWords,
+  earlier_credit: creditInWords,
+  earlier_prices: pricesInWords,
+  earlier_losses: lossesInWords,
+  earlier_pay: addedPayInWords,
+};
+
+/** Each line says by whom, and from which till. */
+function tellOfEarlierDays(cloud: Cloud, news: News[]): void {
+  const [first] = news;
+  const store = cloud.db.get('stores', first?.store_id);
+  if (!first || !store) return;
+  const till = findDevice(cloud, store.id, first.about)?.device_name;
+  const from = [displayName(cloud, first.user_id), till].filter(Boolean).join(', ');
+  const days = Map.groupBy(news, ({ at }) => formatStoreDate(at, store.timezone));
+  const lines = [...days].flatMap(([day, sent]) => {
+    const byKind = Map.groupBy(sent, ({ kind }) => kind);
+    const said = Object.entries(IN_WORDS).flatMap(([kind, inWords]) =>
+      inWords(cloud, byKind.get(kind) ?? [], store.currency_code),
+    );
+    return said.length > 0 ? [`${day}: ${said.join('; ')} (${from})`] : [];
+  });
+  tellLines(cloud, store, first.user_id, lines);
+}
+
+export const EARLIER_DAYS = Object.fromEntries(Object.keys(IN_WORDS).map((kind) => [kind, tellOfEarlierDays]));
