@@ -882,22 +882,24 @@ test('a customer owes what they have bought, whatever has their id in another bu
 });
 
 test.each([
-  ['Honest Hardware', { phone: '0244000777' }, 1],
-  ['Honest Hardware', { name: 'Honest Hardware' }, 1],
-  ['Kofi Boadu', { phone: '0244000777' }, 0],
+  ['Honest Hardware', { phone: '0244000777' }, 3, 1],
+  ['Honest Hardware', { phone: '0244000777' }, 1, 1],
+  ['Honest Hardware', { name: 'Honest Hardware' }, 3, 1],
+  ['Honest Hardware', { name: 'Honest Hardware' }, 1, 1],
+  ['Kofi Boadu', { phone: '0244000777' }, 3, 0],
 ])(
-  'whatever a till without a network has sold on account is owed by %s unread only if it was them: %o',
-  async (name, change, told) => {
+  'what a till without a network has sold on account is owed by %s unread only if it was them: %o, sold %i hours ago',
+  async (name, change, hours, told) => {
     const kofi = { customer_id: 'kofi' };
     await rep.push(
       operation('customers', { id: 'other', name, phone: '0244000777' }),
       operation('customers', { id: 'kofi', name: 'Kofi Boadu' }),
     );
     await cashier.snapshot();
-    await pass(1);
-    const sold = { ...kofi, created_at: ago(0) };
-    await pass(1);
+    await pass(2);
     await edit(rep, 'customers', 'kofi', change);
+    await pass(2);
+    const sold = { ...kofi, created_at: ago(hours) };
     await cashier.push(saleOnAccount('sold', 5, sold), ledgerRow('debit', 16_000, { ...sold, transaction_id: 'sold' }));
     expect((await owed('kofi')) + (await owed('other'))).toBe(16_000);
     expect(await readBy(manager)).toHaveLength(told);

@@ -235,3 +235,29 @@ test('who works here and goes on with their sign-up under another name is read a
   await register('Akosua Mensah');
   expect(await readBy(manager, 'other_name')).toEqual([expect.stringMatching(/Efe is now called Akosua Mensah$/)]);
 });
+
+/** Sales wait on a shared till, where everybody who works there can read them. */
+test('whoever has sent a waiting sale of a colleague as their own is read about', async () => {
+  const soldBy = (cashier_id: string) => sale('hers', 5, { created_at: ago(0), cashier_id });
+  await cashier.push(soldBy(cashier.userId), soldBy(cashier.userId));
+  expect(await readBy(manager)).toEqual([]);
+  const taken = sale('taken', 5, { created_at: ago(0), cashier_id: rep.userId });
+  await (await cloud.signIn('yaw', 'adum', cashier.deviceId)).push(taken);
+  const her = await cloud.signIn('akosua', 'adum', cashier.deviceId);
+  await her.push(sale('taken', 5, { created_at: ago(0), cashier_id: her.userId }));
+  expect(await readBy(manager)).toEqual([expect.stringMatching(/#TAKEN of Akosua [^\n]+ sent as their own sale$/)]);
+});
+
+test('a manager reads what is decided in their name beside what everybody may say', async () => {
+  const paid = () => sale('order', 5, { payment_status: 'completed', metadata: { cash_paid_cents: 16_000 } });
+  await cashier.push(sale('order', 5, AT_DOOR), paid());
+  await rep.push(paid());
+  const [time = ''] = Object.keys((await cloud.row('transactions', 'order')).metadata.paidTwice);
+  const before = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const { outbox_author_token } = await before.succeed('POST', '/sync/schema-handshake', {});
+  await before.succeed('POST', '/auth/logout');
+  await pass(1);
+  const metadata = { paidTwice: { [time]: { closedAt: ago(0), end: 'came_back' } }, assignedTo: 'nobody' };
+  await cashier.push({ ...sale('order', 5, { metadata }), outbox_author_token, client_timestamp: ago(1) });
+  expect(await readBy(manager, 'named_sales')).toHaveLength(1);
+});

@@ -74,14 +74,15 @@ export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
 
 /**
  * Whoever has counted since the order was cancelled has seen its goods, however late the cloud hears of that. What nobody
- * had packed was on its shelf all along, so no count has missed it.
+ * had packed was on its shelf all along, so whoever has counted since it "left" has missed it.
  */
 function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: string): void {
   const wasPacked = sale.fulfillment_status !== 'placed';
   const taken = cloud.db.all<{ product_id: string; location_id: string | null; change: number; left_at: string }>(
     `SELECT product_id, location_id, sum(quantity_change) AS change, max(created_at) AS left_at
-     FROM inventory_adjustments WHERE reference_id = ? GROUP BY product_id, location_id HAVING change < 0`,
-    sale.id,
+     FROM inventory_adjustments WHERE reference_id = ?
+     GROUP BY product_id, location_id, iif(?, '', created_at) HAVING iif(?, change < 0, change <> 0)`,
+    ...[sale.id, Number(wasPacked), Number(wasPacked)],
   );
   for (const { product_id, location_id, change, left_at } of taken) {
     moveStock(cloud, requireLocation(cloud, actor.store, location_id), {

@@ -201,8 +201,10 @@ test.each<[string, 'POST' | 'PATCH', string, JsonRecord]>([
   'goods that left for an order that nobody has packed, and %s, are missing where a count has missed them',
   async (_, method, call, form) => {
     const there = (await stock()) - 50;
-    await rep.push(visit('visit'), sale('order', 50, { ...LATER, ...AKUA, visit_id: 'visit' }), ofSale('order', -50));
+    await rep.push(visit('visit'), sale('order', 60, { ...LATER, ...AKUA, visit_id: 'visit' }), ofSale('order', -50));
     await count(there);
+    // However little leaves after that.
+    await rep.push(ofSale('order', -1));
     await rep.succeed(method, `/orders/order/${call}`, form);
     await pass(1);
     await cashier.push();

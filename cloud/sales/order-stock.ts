@@ -170,11 +170,22 @@ export const packedBesides = (cloud: Cloud, { id }: Sale) =>
     PUT_RIGHT.changed,
   );
 
-const lastLeftAt = (moved: Movement[]): string | undefined =>
-  moved
-    .flatMap(({ quantity_change, created_at }) => (quantity_change < 0 ? created_at : []))
-    .sort()
-    .at(-1);
+/** What comes back because it had never left does so at the times at which it is said to have, the last first. */
+function asTheyLeft(back: Moved, moved: readonly Movement[]): Moved[] {
+  const out = [...Map.groupBy(moved, ({ created_at }) => created_at)].map(([created_at, same]) => ({
+    created_at,
+    quantity: 0 - sumBy(same, ({ quantity_change }) => quantity_change),
+  }));
+  let left = back.quantity;
+  const parts = out
+    .sort((a, b) => b.created_at.localeCompare(a.created_at))
+    .map(({ created_at, quantity: most }) => {
+      const quantity = clamp(left, 0, Math.max(0, most));
+      left = withoutDust(left - quantity);
+      return { ...back, created_at, quantity };
+    });
+  return [...parts, { ...back, quantity: left }].filter(({ quantity }) => quantity !== 0);
+}
 
 interface Changed {
   /** A till has just said that goods had left then. */
@@ -199,15 +210,10 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { leftA
           ordered,
           0,
         );
-    const wereThere =
-      isBookedAnew &&
-      !isPacked &&
-      own
-        .map((row) => row.created_at)
-        .sort()
-        .at(-1);
-    const rest = { location: ownShelf(cloud, sale, product_id), created_at: wereThere || cloud.nowIso() };
-    for (const change of stillToMove(sale, own, { due, rest, leftAt }))
+    const rest = { location: ownShelf(cloud, sale, product_id), created_at: cloud.nowIso() };
+    const changes = stillToMove(sale, own, { due, rest, leftAt });
+    const neverLeft = isBookedAnew && !isPacked;
+    for (const change of neverLeft ? changes.flatMap((back) => asTheyLeft(back, own)) : changes)
       correct(cloud, change, { product_id, reason: PUT_RIGHT.changed, reference_type: 'sale', reference_id: sale.id });
   }
 }
@@ -274,6 +280,7 @@ export function evenOutCalledOffStock(
   }
   const returns = hasReturns ? returnsOf(cloud, sale.id) : [];
   const moved = [...returns, sale].flatMap((each) => movedFor(cloud, { ...each, store_id: sale.store_id }));
+  const foundNone = hasFoundNone(cloud, sale.id);
   // Each shelf gets its own back, unless a return has brought some elsewhere.
   const goods = Map.groupBy(moved, (row) => `${row.product_id} ${hasReturns ? '' : row.location_id}`);
   for (const [first, ...others] of goods.values()) {
@@ -283,11 +290,11 @@ export function evenOutCalledOffStock(
     const restockId = voidRestockId(sale.id, product_id);
     const restock = knownMovement(cloud, { ...cause, id: restockId, quantity_change: 1 });
     // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
-    const neverLeft = hasFoundNone(cloud, sale.id) ? lastLeftAt([first, ...others]) : undefined;
-    const backAt = hasReturns || wasPacked ? (restock?.created_at ?? neverLeft ?? at) : undefined;
+    const backAt = hasReturns || wasPacked ? (restock?.created_at ?? at) : undefined;
     const location = hasReturns ? ownShelf(cloud, sale, product_id) : location_id;
     const rest = { location, created_at: backAt ?? cloud.nowIso() };
-    for (const change of stillToMove(sale, [first, ...others], { due: 0, rest, leftAt })) {
+    const changes = stillToMove(sale, [first, ...others], { due: 0, rest, leftAt });
+    for (const change of foundNone ? changes.flatMap((back) => asTheyLeft(back, [first, ...others])) : changes) {
       const isBack = change.quantity > 0 && change.created_at === rest.created_at && change.location === location;
       const isRestock = isBack && !restock && backAt !== undefined;
       // Of what is heard to have left only now, its till may still say when it came back.

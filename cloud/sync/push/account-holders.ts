@@ -6,8 +6,9 @@ import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import { save } from '../../core/rows.ts';
+import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
+import { heardSinceMs } from '../../devices/syncs.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOf } from '../../messages/send.ts';
 import type { AuthoredOperation } from './operation.ts';
@@ -74,7 +75,7 @@ function noteOtherHolder({ cloud, actor }: AuthoredOperation, { id, name }: Row<
   save(cloud, 'other_holders', { id, user_id: actor.userId, at: cloud.nowIso(), change: `${name}, now ${now}` });
 }
 
-/** Call with an entry of an account, and whose it was as its till had it. */
+/** Call with an entry of an account, and whose it was as its till had it, which may not have heard of the change. */
 export function tellOfLateEntry(
   authored: AuthoredOperation,
   { amount_cents, created_at }: Row<'credit_transactions'>,
@@ -82,9 +83,12 @@ export function tellOfLateEntry(
 ): void {
   const { cloud, actor } = authored;
   const other = cloud.db.get('other_holders', customerId);
-  if (!other || created_at >= other.at || amount_cents === 0) return;
+  if (!other || amount_cents === 0) return;
+  const isGone = survivorId(cloud, 'customers', customerId) !== customerId;
+  const hasHeard = heardSinceMs(cloud, actor.store.id) >= Date.parse(other.at);
+  if (!isGone && hasHeard && created_at >= other.at) return;
   const amount = formatCurrency(Math.abs(amount_cents), actor.store.currency_code);
-  tellAsChanged(authored, other.user_id, `${amount} ${amount_cents < 0 ? 'paid' : 'owed'} before by ${other.change}`);
+  tellAsChanged(authored, other.user_id, `${amount} ${amount_cents < 0 ? 'paid' : 'owed'} by ${other.change}`);
 }
 
 /** Call with what comes of it that two customers are one. */

@@ -174,6 +174,14 @@ export function tellNamed(authored: AuthoredOperation, visitId: string | null, .
     if (userId && userId !== authored.actor.userId) tellAsTheirs(authored, userId);
 }
 
+/** What only some may say stands beside what everybody who sells may. */
+const DECIDED = ['decidedRefund', 'paidTwice', 'void', COD_DELIVERY_OVERRIDE_METADATA_KEY, 'credit_limit_cents'];
+
+const isDecision = (authored: AuthoredOperation): boolean => {
+  const sent = sentRowOf(authored);
+  return [sent, asRecord(sent.metadata)].some((said) => DECIDED.some((name) => said[name]));
+};
+
 /**
  * Whether a colleague sends in somebody's name what that person would know best: all that counts as the owner's, of which
  * nobody else reads, and of others what not everybody who sells may do, or a price that they agreed to themselves. While their
@@ -186,7 +194,7 @@ export function isForAuthorToRead(authored: AuthoredOperation, sender: Actor, ne
   const isOwnPrice = ({ price_source, agreed_approver_user_id }: JsonRecord) =>
     price_source === 'agreed' && agreed_approver_user_id === actor.userId;
   const isForAll = !needed || SALE_RIGHTS.some((right) => needed.includes(right));
-  return !isForAll || asRecords(payload.items).some(isOwnPrice);
+  return !isForAll || isDecision(authored) || asRecords(payload.items).some(isOwnPrice);
 }
 
 /** Call with what `sender` has sent as a colleague's. It is their own where that colleague could not sell any more. */
