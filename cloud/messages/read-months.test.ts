@@ -2,25 +2,28 @@
 
 import { expect, test } from 'vitest';
 import { DAY_MS } from '#lib/time.ts';
-import { ago, cashier, cloud, manager, pass, readBy, rep } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
 import { save } from '../core/rows.ts';
-import { sale } from '../testing/operations.ts';
+import { ledgerRow, sale } from '../testing/operations.ts';
 
-test.each([
+const changeSale = (change: () => object) => () => save(cloud.cloud, 'sales', { id: 'sold', ...change() });
+
+test.each<[string, () => unknown, RegExp | null]>([
+  ['risen', changeSale(() => ({ cashier_id: rep.userId })), /, Yaw Darko: ₵160.00 more sold[^\n]+$/],
+  ['fallen, as by a void', changeSale(() => ({ lifecycle_status: 'voided' })), null],
   [
-    'risen, whatever row has made it so',
-    { cashier_id: 'rep' },
-    /\n\nMonth to [^\n]+, Yaw Darko: ₵160.00 more sold[^\n]+$/,
+    'fallen, and counts for another month then',
+    () => save(cloud.cloud, 'credit_transactions', { id: 'paid', visit_id: null }),
+    /, Yaw Darko: ₵5.00 less Van \+ collected$/,
   ],
-  ['fallen, as by a void', { lifecycle_status: 'voided' }, null],
-])('a figure that has %s after the month was read', async (_, change, told) => {
+])('a figure that has %s after the month was read, by whatever row', async (_, change, told) => {
   await cashier.push(sale('sold', 5));
+  await rep.push(visit('visit'), ledgerRow('payment', -500, { id: 'paid', visit_id: 'visit' }));
   const today = new Date(ago(0));
   const daysLeft = (Date.UTC(today.getUTCFullYear(), today.getUTCMonth() + 1, 2, 13) - today.getTime()) / DAY_MS;
   await pass(daysLeft * 24);
   await manager.push();
-  const changes = 'cashier_id' in change ? { cashier_id: rep.userId } : change;
-  cloud.cloud.write(() => save(cloud.cloud, 'sales', { id: 'sold', ...changes }));
+  cloud.cloud.write(change);
   await pass(24);
   await manager.push();
   expect(await readBy(manager)).toEqual(told ? [expect.stringMatching(told)] : []);

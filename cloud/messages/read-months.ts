@@ -60,10 +60,15 @@ function readMonth(cloud: Cloud, store: Row<'stores'>, to: string): Map<string, 
   return read;
 }
 
-const textOf = (figure: Figure, more: number, { currency_code }: Row<'stores'>): string =>
-  figure in COUNTS
-    ? `${counted(more, COUNTS[figure as keyof typeof COUNTS])} more`
-    : `${formatCurrency(more, currency_code)} more ${MONEY[figure as keyof typeof MONEY]}`;
+const textOf = (figure: Figure, by: number, { currency_code }: Row<'stores'>): string => {
+  const more = by > 0 ? 'more' : 'less';
+  return figure in COUNTS
+    ? `${counted(Math.abs(by), COUNTS[figure as keyof typeof COUNTS])} ${more}`
+    : `${formatCurrency(Math.abs(by), currency_code)} ${more} ${MONEY[figure as keyof typeof MONEY]}`;
+};
+
+/** What comes off a day that is over counts today, so money that leaves the month comes back in another. A void lowers sales. */
+const isNews = (figure: string, by: number): boolean => by > 0 || (by < 0 && figure === 'takings_cents');
 
 /** Call with each upload. */
 export function lookAtMonths(cloud: Cloud, store: Row<'stores'>): void {
@@ -74,23 +79,29 @@ export function lookAtMonths(cloud: Cloud, store: Row<'stores'>): void {
 export function tellOfReadMonths(cloud: Cloud, [news]: News[]): void {
   const store = cloud.db.get('stores', news?.store_id);
   if (!store) return;
-  const today = businessDateInTimezone(cloud.now(), store.timezone);
-  const last = addCalendarDay(today.replace(/\d+$/, '01'), -1);
-  const id = `${store.id} ${last}`;
-  const known = cloud.db.get('read_months', id);
-  const now = readMonth(cloud, store, last);
-  save(cloud, 'read_months', { id, figures: Object.fromEntries(now) });
-  if (!known) return;
-  const before = asRecord(known.figures);
-  // Less is no gain: a manager voids sales of last month, too.
-  const changes = [...now].flatMap(([key, figure]) => {
-    const [what, person = ''] = key.split(' ');
-    const more = figure - Number(before[key] ?? 0);
-    return more > 0 ? { person, line: textOf(what as Figure, more, store) } : [];
+  let monthEnd = businessDateInTimezone(cloud.now(), store.timezone);
+  // Last month may be read late, and the one before it again.
+  const lines = [1, 2].flatMap(() => {
+    monthEnd = addCalendarDay(monthEnd.replace(/\d+$/, '01'), -1);
+    return changesOf(cloud, store, monthEnd);
   });
-  const month = `Month to ${formatStoreDate(toIso(Date.parse(last) + DAY_MS / 2), store.timezone)}`;
-  const lines = [...Map.groupBy(changes, ({ person }) => person)].map(
+  tellLines(cloud, store, null, lines);
+}
+
+function changesOf(cloud: Cloud, store: Row<'stores'>, monthEnd: string): string[] {
+  const id = `${store.id} ${monthEnd}`;
+  const known = cloud.db.get('read_months', id);
+  const now = readMonth(cloud, store, monthEnd);
+  save(cloud, 'read_months', { id, figures: Object.fromEntries(now) });
+  if (!known) return [];
+  const before = asRecord(known.figures);
+  const changes = [...new Set([...now.keys(), ...Object.keys(before)])].flatMap((key) => {
+    const [figure = '', person = ''] = key.split(' ');
+    const by = (now.get(key) ?? 0) - Number(before[key] ?? 0);
+    return isNews(figure, by) ? { person, line: textOf(figure as Figure, by, store) } : [];
+  });
+  const month = `Month to ${formatStoreDate(toIso(Date.parse(monthEnd) + DAY_MS / 2), store.timezone)}`;
+  return [...Map.groupBy(changes, ({ person }) => person)].map(
     ([person, own]) => `${month}, ${displayName(cloud, person)}: ${own.map(({ line }) => line).join(', ')}`,
   );
-  tellLines(cloud, store, null, lines);
 }

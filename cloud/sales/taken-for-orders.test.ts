@@ -3,8 +3,9 @@
 import { expect, test } from 'vitest';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, stock } from '#tests/adum.ts';
-import type { TestTill } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { floorId } from '../stock/locations.ts';
 import { AKUA, change, delivered, LATER, ofSale, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
 
 test('goods that left for an order which somebody else packs, or nobody, are asked for', async () => {
@@ -91,5 +92,27 @@ test.each<[string, PushedOperation[], number]>([
     await pass(days * 24);
     await rep.push(...rows);
   }
+  expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
+});
+
+test.each([
+  ['before it is unloaded', 0],
+  ['after somebody else has taken out what was there', 1],
+])('goods of an order that is called off come back to a van %s', async (_, told) => {
+  const { vanId } = DEMO_BUSINESS;
+  const floor = floorId(manager.storeId);
+  const move = async (quantity: number, source_location_id: string, destination_location_id: string) => {
+    const items = [{ product_id: RICE, quantity }];
+    const { id } = await manager.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+    for (const step of ['ship', 'receive']) await manager.succeed('POST', `/transfers/${id}/${step}`);
+  };
+  const cancel = () => rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  await move(100, floor, vanId);
+  await rep.push(sale('order', 10, { ...AKUA, ...LATER }), ofSale('order', -10, { location_id: vanId }));
+  if (!told) await cancel();
+  await move(await stock(vanId), vanId, floor);
+  if (told) await cancel();
+  await pass(4 * 24);
+  await cashier.push();
   expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
 });

@@ -105,11 +105,21 @@ function goodsOf(cloud: Cloud, saleId: string): string[] {
   });
 }
 
+/** Somebody else has taken out of the van what was there, and only then the goods of an order came back to its record. */
+const CAME_TOO_LATE = `SELECT 1 FROM inventory_adjustments gone
+  JOIN inventory_locations van ON van.id = gone.location_id AND van.location_type = 'agent_bag'
+  JOIN inventory_adjustments unloaded ON unloaded.location_id = van.id AND unloaded.product_id = gone.product_id
+    AND unloaded.reference_type = 'transfer' AND unloaded.quantity_change < 0
+    AND unloaded.adjusted_by IS NOT gone.adjusted_by AND unloaded.rowid > gone.rowid
+  JOIN inventory_adjustments back ON back.reference_id = gone.reference_id AND back.product_id = gone.product_id
+    AND back.location_id = van.id AND back.quantity_change > 0 AND back.rowid > unloaded.rowid
+  WHERE gone.reference_id = ? AND gone.quantity_change < 0 LIMIT 1`;
+
 /** Whoever may pack has packed it, unless nobody did. Of an order that is called off they have nothing more to say. */
 export function isUnexplained(cloud: Cloud, { sale_id, may_pack, packed_by }: Taken): boolean {
   const sale = cloud.db.get('sales', sale_id);
   if (!sale || isTakenHome(cloud, sale_id)) return goodsOf(cloud, sale_id).length > 0;
-  if (!may_pack) return true;
+  if (!may_pack || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
   if (isCalledOff(sale)) return false;
   const isByOther = packed_by !== null && !cloud.db.get('taken_for_orders', idOf(sale_id, packed_by));
   return isByOther || !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');

@@ -1,4 +1,5 @@
 import { parseTimeMs } from '#lib/time.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud, Replaced } from '../../core/cloud.ts';
 import { omit } from '../../core/input.ts';
@@ -7,7 +8,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import { isTableName } from '../../core/tables.ts';
 import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits.ts';
 import { bringBackVisits } from '../../field/visits.ts';
-import type { Actor } from '../../members/access.ts';
+import { type Actor, can } from '../../members/access.ts';
 import { tellOfWorkAfterwards } from '../../messages/earlier-pay.ts';
 import { noteLatePacker } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
@@ -45,7 +46,7 @@ import {
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { isForAuthorToRead, tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
+import { isDecision, isForAuthorToRead, tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -176,8 +177,9 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   }
   const { authored, needed } = judge(cloud, caller, operation, handler);
   const { today } = authored;
-  const isOfPastJob =
-    authored.actor.member.status !== 'active' || !!(today && needed && !mayDo({ ...authored, actor: today }, needed));
+  const mayStill = (actor: Actor) =>
+    (!needed || mayDo({ ...authored, actor }, needed)) && (!isDecision(authored) || can(actor, RUNS_OUTLET));
+  const isOfPastJob = authored.actor.member.status !== 'active' || (today !== undefined && !mayStill(today));
   if (!handler.changedHands) assertOwnRecords(cloud, authored.actor.store, payload);
   const isReworded = savedTry(cloud, caller, operation) !== undefined;
   const worded = isReworded ? withLatestWording(authored) : authored;

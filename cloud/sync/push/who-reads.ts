@@ -177,7 +177,7 @@ export function tellNamed(authored: AuthoredOperation, visitId: string | null, .
 /** What only some may say stands beside what everybody who sells may. */
 const DECIDED = ['decidedRefund', 'paidTwice', 'void', COD_DELIVERY_OVERRIDE_METADATA_KEY, 'credit_limit_cents'];
 
-const isDecision = (authored: AuthoredOperation): boolean => {
+export const isDecision = (authored: AuthoredOperation): boolean => {
   const sent = sentRowOf(authored);
   return [sent, asRecord(sent.metadata)].some((said) => DECIDED.some((name) => said[name]));
 };
