@@ -2,7 +2,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { CALLED_OFF, calledOffAt } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import type { WordGroup } from '#lib/trade/word-group.ts';
@@ -56,13 +56,14 @@ export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonReco
 function changeOf(cloud: Cloud, before: Row<'sales'>, after: Row<'sales'>): [what: string, time: unknown] | null {
   if (after.cashier_id !== before.cashier_id) return ['another seller of', before.placed_at];
   if (!after.visit_id) return null;
-  const { deliveredAt, cancelledAt, shortPick } = asRecord(cloud.db.get('transactions', after.id)?.metadata);
+  const metadata = asRecord(cloud.db.get('transactions', after.id)?.metadata);
   const becomes = (words: WordGroup, column: 'fulfillment_status' | 'lifecycle_status') =>
     words.includes(after[column]) && !words.includes(before[column]);
-  const shortAt = asRecord(shortPick).decidedAt;
-  if (becomes(CALLED_OFF, 'lifecycle_status')) return ['cancellation of', cancelledAt ?? shortAt];
-  if (after.short_supply_goods_cents !== before.short_supply_goods_cents) return ['goods missing of', shortAt];
-  return becomes(DELIVERED, 'fulfillment_status') ? ['delivery', deliveredAt] : null;
+  // An order that was called off at no known time never counted.
+  if (becomes(CALLED_OFF, 'lifecycle_status')) return ['cancellation of', calledOffAt(metadata) ?? after.placed_at];
+  if (after.short_supply_goods_cents !== before.short_supply_goods_cents)
+    return ['goods missing of', asRecord(metadata.shortPick).decidedAt];
+  return becomes(DELIVERED, 'fulfillment_status') ? ['delivery', metadata.deliveredAt] : null;
 }
 
 /** `before` is the order as it stood. */

@@ -31,6 +31,7 @@ import {
   RICE,
   sale,
   saleOnAccount,
+  voided,
 } from '../testing/operations.ts';
 
 test('whoever runs the outlet reads what is dated back, also from a new device, and its sender takes nothing back', async () => {
@@ -242,7 +243,15 @@ test('who runs the outlet reads of orders that are called off or cut on a day wh
   expect(shortPick.decidedAt > ago(1)).toBe(true);
 });
 
-test('who runs the outlet reads what a phone without a network takes off a month that is over', async () => {
+test.each([
+  [
+    'a phone without a network',
+    (sale_id: string, cancelled_at: string) =>
+      rep.push(operation('order_cancellations', { sale_id, reason: 'Changed their mind', cancelled_at })),
+  ],
+  ['a void that is dated back', (id: string, at: string) => manager.push(sale(id, 5, voided(at, {})))],
+  ['a void by a till that notes no time', (id: string) => manager.push(sale(id, 5, { payment_status: 'cancelled' }))],
+])('who runs the outlet reads what %s takes off a month that is over', async (_, called) => {
   const told = async () => (await cloud.rows('messages', { type: 'earlier_day' })).map(({ body }) => String(body));
   const hoursUntilNextMonth = () => {
     const now = new Date(cloud.cloud.now());
@@ -250,8 +259,6 @@ test('who runs the outlet reads what a phone without a network takes off a month
   };
   await pass(hoursUntilNextMonth());
   await rep.push(visit('visit'), ...['a', 'b'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' })));
-  const called = (sale_id: string, cancelled_at: string) =>
-    rep.push(operation('order_cancellations', { sale_id, reason: 'Changed their mind', cancelled_at }));
   const then = ago(-1);
   await pass(50);
   await called('a', then);

@@ -1,5 +1,6 @@
 // Which sales do not stand. The lifecycle, the stage and the payment of a sale each have a word for it, and so has its
 // marketplace order: whatever reads one of them asks here.
+import { asRecord, firstText } from '../../values.ts';
 import { wordGroup } from '../word-group.ts';
 
 /** An order that was called off: the cloud gives back its money and its goods. Of a sale's lifecycle only. */
@@ -29,6 +30,12 @@ interface SaleStatuses {
 export const isSaleCalledOff = (sale: SaleStatuses): boolean =>
   [sale.lifecycle_status, sale.fulfillment_status, sale.payment_status].some(CALLED_OFF.includes);
 
-/** SQL over a row of `transactions` that was called off: when that was. Null where nobody noted it. */
+/** When a sale was called off, by the `metadata` of its transaction. Null where nobody noted it. */
+export function calledOffAt(metadata: unknown): string | null {
+  const { cancelledAt, void: voided, shortPick } = asRecord(metadata);
+  return firstText(cancelledAt, asRecord(voided).at, asRecord(shortPick).decidedAt);
+}
+
+/** The same in SQL, over a row of `transactions`. */
 export const calledOffAtSql = (row: string): string => `iif(json_valid(${row}.metadata),
   COALESCE(${['cancelledAt', 'void.at', 'shortPick.decidedAt'].map((path) => `${row}.metadata ->> '$.${path}'`).join(', ')}), NULL)`;
