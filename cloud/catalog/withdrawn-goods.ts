@@ -3,9 +3,12 @@
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
+import type { News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { type Product, retireProduct } from './products.ts';
 
@@ -24,17 +27,31 @@ const IN_STOCK = `SELECT total(quantity) FROM (
 export function withdrawProduct(cloud: Cloud, { store, userId }: Actor, product: Product): void {
   const quantity = cloud.db.number(IN_STOCK, product.id);
   retireProduct(cloud, product);
-  if (quantity === 0) return;
-  const name = displayName(cloud, userId);
+  if (quantity > 0) tell(cloud, store, userId, product, quantity);
+}
+
+function tell(cloud: Cloud, store: Row<'stores'>, by: string, product: Product, quantity: number, how = ''): void {
+  const name = displayName(cloud, by);
   const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
   const deed = {
     store_id: store.id,
-    by: userId,
+    by,
     type: 'withdrawn_goods',
-    subject: `Products deleted with goods in stock by ${name}`,
-    body: `${name} has deleted these products, and their stock with them: no count will ask for these goods any more. Please see where they are.`,
+    subject: `Goods of deleted products: ${name}`,
+    body: `${name} has deleted these products, and their stock with them, or goods of theirs came in afterwards: no count will ask for these goods any more. Please see where they are.`,
     at: cloud.nowIso(),
-    line: `${quantityText(quantity)} × ${product.name}, sold for ${price}`,
+    line: `${quantityText(quantity)} × ${product.name}, sold for ${price}${how}`,
   };
   tellOf(cloud, deed);
+}
+
+/** Goods came in, or back, after their product was withdrawn. */
+export function tellOfComeTooLate(cloud: Cloud, news: News[]): void {
+  const moved = news.flatMap(({ record_id }) => cloud.db.get('inventory_adjustments', record_id) ?? []);
+  const store = cloud.db.get('stores', news[0]?.store_id);
+  for (const [id, same] of Map.groupBy(moved, ({ product_id }) => product_id)) {
+    const product = cloud.db.get('products', id);
+    const quantity = sumBy(same, ({ quantity_change }) => quantity_change);
+    if (product?.deleted_at && store) tell(cloud, store, news[0]?.user_id ?? '', product, quantity, ', came in since');
+  }
 }

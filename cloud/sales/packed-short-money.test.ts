@@ -217,3 +217,20 @@ describe('called off unpaid', () => {
     expect(isSeen ? left : [inDrawers() - cash - 3200, (await owed()) - debt]).toEqual(left);
   });
 });
+
+test('store credit for missing goods is that of whoever has paid for them, whoever else is named', async () => {
+  const customer_id = 'friend';
+  await rep.push(operation('customers', { id: customer_id, name: 'Friend', phone: '0244000779' }));
+  await cashier.push(sale('order', 10, { ...LATER, ...AKUA }));
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 5 }];
+  const id = shortRefundIdForSale('order');
+  await rep.push(
+    change('order', { metadata: { shortPick: { lines } } }),
+    shortRefundOf('order', 5, { customer_id, payment_method: 'store_credit' }),
+    ledgerRow('credit', -16_000, { id, customer_id, transaction_id: id }),
+    change('order', { fulfillment_status: 'packed' }),
+  );
+  await pass(1);
+  await rep.push();
+  expect([await owed(), await owed(customer_id)]).toEqual([-16_000, 0]);
+});

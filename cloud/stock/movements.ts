@@ -14,7 +14,7 @@ import { conflict, found, Refusal } from '../core/refusal.ts';
 import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { withLossesTold } from '../messages/earlier-figures.ts';
-import { renameNews } from '../messages/gathered.ts';
+import { gather, renameNews } from '../messages/gathered.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
 import { tellOfVanChange } from './van-changes.ts';
 
@@ -284,6 +284,14 @@ export function moveStock(cloud: Cloud, location: Location, movement: NewMovemen
   return withLossesTold(cloud, balanceStoreId(cloud, location), movement, () => move(cloud, location, movement));
 }
 
+/** No count asks for the goods of a withdrawn product. What was on its way as it was withdrawn is told with that. */
+function noteComeTooLate(cloud: Cloud, store_id: string, moved: Movement): void {
+  const { id, product_id, quantity_change, reference_type, adjusted_by, created_at: at } = moved;
+  if (quantity_change <= 0 || reference_type === 'transfer' || !cloud.db.get('products', product_id)?.deleted_at)
+    return;
+  gather(cloud, { kind: 'withdrawn_goods', record_id: id, store_id, user_id: adjusted_by ?? '', about: '', at });
+}
+
 function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
   const id = freeId(cloud, movement) ?? newSyncUuid();
   const known = movement.id ? cloud.db.get('inventory_adjustments', id) : undefined;
@@ -302,6 +310,7 @@ function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMov
   const reference_id = isSales || isOthers || isOther ? ownName() : named;
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
+  noteComeTooLate(cloud, balanceStoreId(cloud, location), moved);
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {
     const heard_at = (count?.reference_id === reference_id && count?.heardAt) || cloud.nowIso();

@@ -263,8 +263,7 @@ function isForMissingGoods(authored: AuthoredOperation, id: string): boolean {
   const refund = cloud.db.get('transactions', saleId);
   // Under another word the same would count once more.
   const type = typeOf(authored);
-  if (refund && isShortRefund(refund))
-    return type === 'credit' && creditGivenBy(refund, id) > 0 && isCustomerOf(authored, refund);
+  if (refund && isShortRefund(refund)) return type === 'credit' && creditGivenBy(refund, id) > 0;
   const sale = cloud.db.get('sales', saleId);
   if (type !== 'adjustment' || id !== codShortSupplyCreditIdForSale(saleId)) return false;
   return !sale || (isCustomerOf(authored, sale) && cents <= shortSupplyCents(sale));
@@ -391,6 +390,13 @@ function isSpentWithSale({ cloud }: AuthoredOperation, saleId: string | null, ce
   return !sale || creditSpentAtTillCents(entriesNaming(cloud, sale.id)) + cents <= tenderAtTill(sale).creditCents;
 }
 
+/** The store credit of a return is that of its customer. */
+function holderOf(authored: AuthoredOperation, saleId: string | null): string {
+  const refund = authored.cloud.db.get('transactions', saleId);
+  const own = refund && isReturn(refund) ? survivorId(authored.cloud, 'customers', refund.customer_id) : null;
+  return own ?? customerIdOf(authored);
+}
+
 function addEntry(authored: AuthoredOperation, id: string, saleId: string | null): JsonRecord | undefined {
   const { cloud, actor, payload } = authored;
   // The store credit of a refund has its id, and names it.
@@ -425,7 +431,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     tender: tenderOf(authored, type, facts),
     amount_cents,
     store_id: actor.store.id,
-    customer_id: customerIdOf(authored),
+    customer_id: holderOf(authored, saleId),
     deleted_at: null,
   };
   const row = saveLedgerRow(cloud, entry, { isNew: true });

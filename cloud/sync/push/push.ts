@@ -1,6 +1,7 @@
 import { asRecord, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import { tellOfShortPrices } from '../../catalog/short-prices.ts';
+import { tellOfComeTooLate } from '../../catalog/withdrawn-goods.ts';
 import { ADDRESSED_TABLES, type AddressedTable } from '../../core/audiences.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
@@ -79,6 +80,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     delivered_in_vain: tellOfPackedAsItWas,
     not_handed_over: tellOfNotHandedOver,
     read_months: tellOfReadMonths,
+    withdrawn_goods: tellOfComeTooLate,
   });
 }
 

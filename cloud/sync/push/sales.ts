@@ -101,6 +101,9 @@ function paidWhatWaited(known: Row<'transactions'> | undefined, given: JsonRecor
   return hasPaid ? { decidedRefund: { at, way: 'cash' } } : {};
 }
 
+const buyerOf = ({ cloud }: AuthoredOperation, saleId: string): string | null =>
+  cloud.db.get('sales', saleId)?.customer_id ?? null;
+
 /**
  * What the upload says of a sale or a return, as far as its author may say it by now: how it was made stays as it came
  * first, and only who may void or refund gives money back.
@@ -132,7 +135,8 @@ function readTransaction(authored: AuthoredOperation) {
     // Readers take the second before the first, and nobody charges two amounts.
     ...(given.total_cents != null && { total_amount_cents: given.total_cents }),
     ...(!known && { payment_method: normalizePaymentMethod(firstText(given.payment_method) ?? 'cash') }),
-    ...(returnedId && { payment_ref: returnedId }),
+    // Whoever has bought the goods gets their money back, whatever the row says.
+    ...(returnedId && { payment_ref: returnedId, customer_id: buyerOf(authored, returnedId) ?? given.customer_id }),
     // Whoever takes goods back, or packs too few, pays from the shop's drawer.
     ...(ofReturn && { visit_id: null }),
     ...(standing && pick(standing, ['payment_status', 'outcome', 'updated_at'])),
