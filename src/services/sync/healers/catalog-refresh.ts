@@ -1,14 +1,19 @@
 // Listings that have drifted from the cloud's are fetched again; products that the device lacks need a download.
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { sharedDb, withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { LOCAL_REQUIRED_COLUMNS } from '#db/schema/shape.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, asRecords, isFlagOn } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { catalogDownloadKey } from '#services/catalog/catalog-keys.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { withQuery } from '#services/cloud/api-request.ts';
+import { getBootstrapMetadata } from '#services/cloud/bootstrap-metadata.ts';
 import { invalidateBootstrapFreshness } from '#services/cloud/store-protocol.ts';
 import { useCartStore } from '#state/cart-store.ts';
+import { APPLIERS } from '../apply/tables/index.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { detectServerCatalogDrift } from './catalog-drift.ts';
 import { applyCatalogListingEnvelope, readProtectedProductIds } from './catalog-envelope.ts';
@@ -70,13 +75,37 @@ export async function refreshCatalogFromServer(
   return { applied, skipped: false, ...(missingProductIds.length > 0 && { missingProductIds, needsBootstrap: true }) };
 }
 
+/** The repairs that have added a column or a table that the cloud fills. */
+const ADDED_IDS = [...APPLIERS.keys()].flatMap((table) =>
+  ['table', ...(LOCAL_REQUIRED_COLUMNS[table] ?? [])].map((what) => `repair.${table}.${what}`),
+);
+
+const LAST_ADDED = `SELECT max(applied_at) AS at FROM schema_repairs WHERE id IN ${SQL_LIST}`;
+
+const fetchedForKey = (storeId: string): string => `local_integrity:columns_fetched:${storeId}`;
+
+/**
+ * When an update has added columns of which the device has nothing yet: the build before it had left out of the feed what it
+ * had no column for, and the feed brings no row twice.
+ */
+async function findEmptyColumns(storeId: string): Promise<string | null> {
+  const downloadedMs = parseTimeMs((await getBootstrapMetadata(storeId))?.downloadedAt);
+  const at = (await sharedDb.first<{ at: string | null }>(LAST_ADDED, [listOf(ADDED_IDS)]))?.at ?? null;
+  if (downloadedMs === null || (parseTimeMs(at) ?? 0) <= downloadedMs) return null;
+  // The clock may have been set back since.
+  return at === (await getAppState(fetchedForKey(storeId))) ? null : at;
+}
+
 /** Never in the middle of a sale, which the import would hold up. A download that fails is tried again later. */
-export async function downloadMissingCatalog(storeId: string): Promise<void> {
+export async function downloadWhatIsMissing(storeId: string): Promise<void> {
   const triedKey = `local_integrity:last_catalog_download:${storeId}`;
-  if (!(await getAppState(catalogDownloadKey(storeId))) || useCartStore.getState().items.length > 0) return;
+  if (useCartStore.getState().items.length > 0) return;
+  const emptySince = await findEmptyColumns(storeId);
+  if (!emptySince && !(await getAppState(catalogDownloadKey(storeId)))) return;
   if (!(await isOnline()) || (await isThrottled(triedKey))) return;
   await stamp(triedKey);
   await invalidateBootstrapFreshness(storeId);
   await downloadAndBootstrapStore(storeId, { force: true, skipCatchUp: true, reason: 'catalog-switch' });
+  if (emptySince) await setAppState(fetchedForKey(storeId), emptySince);
   await deleteAppState([catalogDownloadKey(storeId), triedKey]);
 }

@@ -1,7 +1,7 @@
 // The healers against the local cloud.
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
-import { sharedDb } from '#db/connection.ts';
+import { resetDatabaseConnection, sharedDb } from '#db/connection.ts';
 import { type LocalDataEvent, localDataEvents } from '#db/events.ts';
 import { getRow, insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -95,7 +95,7 @@ test.each<DemoOutletKey>(['adum', 'tafo'])(
       );
     }
     const isWide =
-      /^SCAN (?!CONSTANT|s$|.*(_unsynced|_without_stage)$)|^SEARCH (?!ss ).*\((store_id|location_id)=\?\)$/;
+      /^SCAN (?!CONSTANT|json_each |s$|.*(_unsynced|_without_stage)$)|^SEARCH (?!ss ).*\((store_id|location_id)=\?\)$/;
     expect(steps.length).toBeGreaterThan(10);
     expect(steps.filter((step) => isWide.test(step))).toEqual([]);
   },
@@ -241,6 +241,26 @@ test('a listing that was lost comes back, and a lost product costs one download'
   await cycle();
   expect(await cloud.requests(SNAPSHOT)).toHaveLength(2);
   expect(await getAppState(catalogDownloadKey(storeId))).toBeNull();
+});
+
+test('an updated till has what was filled in before its build knew the column, for one download', async () => {
+  await open();
+  const labelHere = () => getRow('store_products', { store_id: storeId, product_id: rice });
+  const shelf_label_id = (await column('SELECT id FROM product_categories ORDER BY id DESC LIMIT 1'))[0];
+  cloud.cloud.write(() =>
+    save(cloud.cloud, 'store_products', {
+      store_id: storeId,
+      product_id: rice,
+      shelf_label_id: String(shelf_label_id),
+    }),
+  );
+  await cycle();
+  await db.exec('ALTER TABLE store_products DROP COLUMN shelf_label_id');
+  await resetDatabaseConnection();
+  expect((await labelHere())?.shelf_label_id).toBeNull();
+  for (let times = 0; times < 2; times++) await cycle();
+  expect((await labelHere())?.shelf_label_id).toBe(shelf_label_id);
+  expect(await cloud.requests(SNAPSHOT)).toHaveLength(2);
 });
 
 test('an envelope spares an outlet price that is set while it is on its way', async () => {

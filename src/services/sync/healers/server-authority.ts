@@ -4,7 +4,7 @@ import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
 import { confirmStock } from '../apply/confirmed-stock.ts';
-import { downloadMissingCatalog, refreshCatalogFromServer } from './catalog-refresh.ts';
+import { downloadWhatIsMissing, refreshCatalogFromServer } from './catalog-refresh.ts';
 import { refreshCreditFromServer } from './credit-refresh.ts';
 import type { RunContext } from './reconcilers.ts';
 import type { RefreshOptions, RefreshOutcome } from './refresh.ts';
@@ -77,6 +77,6 @@ export const balances = async (context: Context): Promise<number> =>
 
 export async function catalog(context: Context): Promise<number> {
   const applied = await compareCatalog(context);
-  await downloadMissingCatalog(context.storeId);
+  await downloadWhatIsMissing(context.storeId);
   return applied;
 }
