@@ -32,8 +32,8 @@ import {
 } from '../testing/operations.ts';
 
 describe('goods missing are not returned', () => {
-  /** More than there is in stock, so nobody wonders that half of it is missing. */
-  const BAGS = 300;
+  /** Half of it is all that there is in stock, so nobody wonders that the rest is missing. */
+  const BAGS = 480;
   const HALF_CENTS = (BAGS / 2) * 3200;
 
   test.each([

@@ -23,6 +23,7 @@ import {
   change,
   LATER,
   ledgerRow,
+  movement,
   ofSale,
   RICE,
   sale,
@@ -51,7 +52,9 @@ test.each<[string, JsonRecord, cents: number, lines: number]>([
   ['for a pesewa, by a line whose unit holds nothing', { base_quantity: 0 }, 1, 1],
 ])('five bags that leave %s are named where they were too cheap', async (_, said, cents, lines) => {
   const [held, before] = [await stock(), await owed()];
-  // More than there is in stock.
+  // None is left.
+  const { product_id } = SCARCE;
+  await manager.push(movement(-90, { product_id, adjustment_type: 'damage' }));
   const scarce = { ...SCARCE, quantity: 100, subtotal_cents: 1_550_000 };
   const total_cents = cents + scarce.subtotal_cents;
   const items = [{ ...BAGS, quantity: 5, ...said, subtotal_cents: cents }, scarce];

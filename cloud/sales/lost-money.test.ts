@@ -56,11 +56,14 @@ test.each<[string, () => unknown, string]>([
   expect(readers.map(({ member_id }) => member_id)).toEqual([demoMemberId('abena')]);
 });
 
-test('they read of what a till took for a sale that somebody had sent ahead of it for less', async () => {
-  await cashier.push(sale('sold'));
+test.each([
+  ['for less', sale('sold'), '128.00'],
+  ['as one on account', saleOnAccount('sold', 5), '160.00'],
+])('they read of what a till took for a sale that somebody had sent ahead of it %s', async (_, ahead, amount) => {
+  await cashier.push(ahead);
   await manager.push(sale('sold', 5));
   expect(await told()).toMatchObject([
-    { sender_member_id: demoMemberId('akosua'), body: expect.stringMatching(/₵128.00 of sale #SOLD$/) },
+    { sender_member_id: demoMemberId('akosua'), body: expect.stringMatching(new RegExp(`₵${amount} of sale #SOLD$`)) },
   ]);
 });
 

@@ -53,8 +53,8 @@ describe('money that never stood on the account', () => {
 });
 
 describe('beside a refund', () => {
-  /** More than there is in stock, so nobody wonders that half of it is missing. */
-  const BAGS = 300;
+  /** Half of it is all that there is in stock, so nobody wonders that the rest is missing. */
+  const BAGS = 480;
   const HALF_CENTS = (BAGS / 2) * 3200;
 
   test.each([
@@ -86,8 +86,8 @@ describe('beside a refund', () => {
 });
 
 describe('without a debt', () => {
-  /** More than there is in stock, so nobody wonders that half of it is missing. */
-  const BAGS = 300;
+  /** Half of it is all that there is in stock, so nobody wonders that the rest is missing. */
+  const BAGS = 480;
   const HALF_CENTS = (BAGS / 2) * 3200;
 
   test.each([
@@ -114,8 +114,8 @@ describe('without a debt', () => {
 });
 
 describe('under two words', () => {
-  /** More than there is in stock, so nobody wonders that half of it is missing. */
-  const BAGS = 300;
+  /** Half of it is all that there is in stock, so nobody wonders that the rest is missing. */
+  const BAGS = 480;
   const HALF_CENTS = (BAGS / 2) * 3200;
 
   test.each([[['credit', 'credit']], [['adjustment', 'credit']]])('sent as %s', async (types) => {

@@ -15,6 +15,7 @@ import {
   owed,
   pass,
   rep,
+  stock,
 } from '#tests/adum.ts';
 import {
   AKUA,
@@ -23,6 +24,7 @@ import {
   delivered,
   LATER,
   ledgerRow,
+  movement,
   ofSale,
   operation,
   sale,
@@ -30,7 +32,6 @@ import {
 } from '../testing/operations.ts';
 
 describe('by card', () => {
-  /** More than there is in stock, so nobody wonders that it is missing. */
   const BAGS = 300;
   const CENTS = BAGS * 3200;
 
@@ -39,6 +40,8 @@ describe('by card', () => {
     ['after that, has never been handed back', false, 0],
   ])('money that is said to have come %s', async (_, isBefore, cents) => {
     await pass(50);
+    // Nobody wonders that none are found.
+    await manager.push(movement(0 - (await stock()), { adjustment_type: 'damage' }));
     await rep.push(sale('order', BAGS, { ...AT_DOOR, ...AKUA }));
     const byCard = [
       change('order', { metadata: { card_paid_cents: CENTS } }),
@@ -58,8 +61,8 @@ describe('by card', () => {
 });
 
 describe('once it was packed', () => {
-  /** More than there is in stock, so nobody wonders that half of it is missing. */
-  const BAGS = 300;
+  /** Half of it is all that there is in stock, so nobody wonders that the rest is missing. */
+  const BAGS = 480;
   const HALF_CENTS = (BAGS / 2) * 3200;
 
   test.each([
@@ -188,8 +191,8 @@ test('an order that grew unheard, and was paid, gives back all that it was packe
 });
 
 describe('called off unpaid', () => {
-  /** More than there is in stock, so nobody wonders that half of it is missing. */
-  const BAGS = 300;
+  /** Half of it is all that there is in stock, so nobody wonders that the rest is missing. */
+  const BAGS = 480;
   const HALF_CENTS = (BAGS / 2) * 3200;
 
   test.each([

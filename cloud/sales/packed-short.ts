@@ -29,8 +29,9 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_go
     const missing = sumBy(own, (line) => (line.unavailable_selected_quantity ?? 0) * (line.conversion_factor || 1));
     const product = missing > 0 && cloud.db.get('products', productId);
     const had = product ? stockBefore(cloud, shelf, product.id, at, id) : 0;
-    return product && had >= sumBy(own, baseOf) - TOLERANCE
-      ? `${quantityText(missing)} × ${product.name} (${quantityText(had)} at ${shelf.name})`
+    const left = Math.min(missing, had - (sumBy(own, baseOf) - missing));
+    return product && left > TOLERANCE
+      ? `${quantityText(left)} × ${product.name} (${quantityText(had)} at ${shelf.name})`
       : [];
   });
   if (goods.length === 0) return;

@@ -77,6 +77,20 @@ test('goods that were said to be missing while the record had them are for someb
   expect((await told())[0]).toContain(named);
 });
 
+test.each([
+  ['of which one is packed', 1, 1],
+  ['of which all are packed', 0, 0],
+])('an order for more than there is, %s', async (_, some, told) => {
+  const there = await stock();
+  const found = some || there;
+  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: found }] };
+  await cashier.push(sale('order', there + 1, LATER));
+  await rep.push(change('order', { metadata: { shortPick } }), ofSale('order', -found));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await readBy(manager, 'packed_short')).toHaveLength(told);
+});
+
 test('money for missing goods goes back once, and not for goods that have left', async () => {
   const refund = (saleId: string, more: JsonRecord) => shortRefundOf(saleId, 5, { ...AKUA, ...more });
   const credit = (saleId: string) => {

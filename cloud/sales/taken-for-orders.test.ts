@@ -6,7 +6,18 @@ import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, st
 import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { floorId } from '../stock/locations.ts';
-import { AKUA, change, delivered, LATER, ofSale, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
+import {
+  AKUA,
+  change,
+  delivered,
+  LATER,
+  movement,
+  ofSale,
+  operation,
+  RICE,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
 
 test('goods that left for an order which somebody else packs, or nobody, are asked for', async () => {
   const told = () => readBy(manager, 'taken_for_orders');
@@ -112,6 +123,24 @@ test.each([
   if (!told) await cancel();
   await move(await stock(vanId), vanId, floor);
   if (told) await cancel();
+  await pass(4 * 24);
+  await cashier.push();
+  expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
+});
+
+test.each([
+  ['has missed them', 50, 1],
+  ['has found all', 0, 0],
+])('goods that are said late to have left for a called off order, before a count that %s', async (_, missing, told) => {
+  const held = await stock();
+  await rep.push(sale('order', 50, { ...AKUA, ...LATER }));
+  const timestamp = ago(0);
+  await pass(1);
+  const metadata = { counted_quantity: held - missing, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await pass(1);
+  await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  await rep.push(ofSale('order', -50, { timestamp }));
   await pass(4 * 24);
   await cashier.push();
   expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);

@@ -197,7 +197,16 @@ function isStrangers(authored: AuthoredOperation, known: LedgerRow): boolean {
   const [type, cause] = [typeOf(authored), firstText(payload.cause)];
   const sent = { id: known.id, store_id: actor.store.id, type, cause, customer_id, transaction_id };
   const isSame = (Object.keys(sent) as (keyof typeof sent)[]).every((name) => sent[name] === known[name]);
-  return !isSame && isUnderOwnId(cloud, sent) && !isUnderOwnId(cloud, known);
+  if (isSame || isUnderOwnId(cloud, known)) return false;
+  return isUnderOwnId(cloud, sent) || isSentAhead(authored, known);
+}
+
+/** Whoever works on a shared till can read what waits there, and send it first as somebody else's, or paid in another way. */
+function isSentAhead(authored: AuthoredOperation, known: LedgerRow): boolean {
+  const { cloud, actor, kind, payload } = authored;
+  if (kind !== 'create' || known.recorded_by === actor.userId) return false;
+  const customerId = survivorId(cloud, 'customers', firstText(payload.customer_id));
+  return typeOf(authored) !== known.type || customerId !== survivorId(cloud, 'customers', known.customer_id);
 }
 
 /** The row that comes again. */

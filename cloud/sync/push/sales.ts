@@ -41,7 +41,7 @@ import {
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice, isDecision, isWaiting } from '../../sales/provider-refunds.ts';
 import { isExchange, isReturn, isVoided, ROUNDING_CENTS, returnedSaleId } from '../../sales/returns.ts';
-import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
+import { cashAtTill, isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import {
   correctShortRefund,
@@ -235,8 +235,11 @@ function tellOfLesserFirst(
   sent: JsonRecord,
   known: Row<'transactions'>,
 ): void {
-  const cents = Number(sent.total_cents ?? 0) - known.total_cents;
   const isSale = isTakenHome(cloud, known.id) && !isReturn(known) && !isVoided(known) && !isVoided(sent);
+  // Their till may have noted since how it was paid, but nobody else has.
+  const isOthers = kind === 'create' && known.cashier_id !== actor.userId;
+  const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - cashAtTill(known) : 0;
+  const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);
   if (isSale && cents > ROUNDING_CENTS) tellOfLost(cloud, known.id, cents, known.cashier_id);
   const isOwn = isSale && kind === 'create' && sent.cashier_id === actor.userId && known.cashier_id !== actor.userId;
   if (isOwn) tellOfTakenSale(cloud, actor.userId, known);

@@ -16,6 +16,7 @@ import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
+import { explainTaken } from '../../sales/taken-for-orders.ts';
 import { type AuthoredOperation, type NeededRight, rowIdOf, SALE_RIGHTS, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 
@@ -145,6 +146,7 @@ export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
   const stage = knownStage(firstText(payload.fulfillment_status)) ?? 'placed';
   const wasPacked = Boolean(asRecord(cloud.db.get('transactions', order.id)?.metadata).stockCapturedAt);
   if (!DELIVERED.includes(stage) && (wasPacked || !isAtOrPast(stage, 'packed'))) return;
+  explainTaken(cloud, order.id, actor.userId);
   const what = `called off, ${formatCurrency(order.total_cents, actor.store.currency_code)}`;
   tellInVain(cloud, order, actor.userId, timeHere(cloud, madeAt, clockAheadMs), what);
 }
