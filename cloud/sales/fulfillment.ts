@@ -82,14 +82,17 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   const said = openDetails(cloud, transaction, sent.source);
   const source = { ...asRecord(sale.source), ...said, ...dates, ...delivered };
   const visitId = firstText(sent.fulfillment_visit_id);
-  const deliveredOn = wasDeliveredOn(cloud, visitId, sale, source.deliveredAt) ? visitId : undefined;
+  // An order of nobody in particular counts only where it is handed over with that.
+  const isHandedOver = DELIVERED.includes(stage) && (sale.customer_id !== null || !DELIVERED.includes(stands));
+  const isThere = isHandedOver && wasDeliveredOn(cloud, visitId, sale, source.deliveredAt);
   const savedSale = save(
     cloud,
     'sales',
     {
       ...pick(sent, SALE_FIELDS),
       // What was handed over there counts at that stop.
-      fulfillment_visit_id: (DELIVERED.includes(stands) && sale.fulfillment_visit_id) || deliveredOn,
+      fulfillment_visit_id:
+        (DELIVERED.includes(stands) && sale.fulfillment_visit_id) || (isThere ? visitId : undefined),
       id,
       cashier_id: isTakenHome(cloud, id) ? undefined : sent.cashier_id,
       fulfillment_status: stage,

@@ -220,6 +220,9 @@ describe('sales told of last', () => {
   });
 });
 
+/** Beside that goods were missing which the record had. */
+const otherMessages = async () => (await messages()).filter(({ type }) => type !== 'packed_short');
+
 describe('given up vans', () => {
   const VAN = DEMO_BUSINESS.vanId;
 
@@ -245,7 +248,7 @@ describe('given up vans', () => {
   ])('a van holds what it held, less what was sold, if its rep takes too much %s', async (_, crumbs) => {
     await pass(50);
     const borrowed = await driveAnother();
-    const read = await messages();
+    const read = await otherMessages();
     const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
     const taken = await areTaken(
       rep,
@@ -260,7 +263,7 @@ describe('given up vans', () => {
     expect(taken).not.toContain(false);
     await pass(96);
     await cashier.push(saleOnAccount('next', 1));
-    expect(await messages()).toEqual(read);
+    expect(await otherMessages()).toEqual(read);
     expect(await stock(VAN)).toBe(99);
   });
 
@@ -887,7 +890,6 @@ describe('back before a count', () => {
     'goods that were missing of an order are back, also where that is said to have been last month%s',
     async (_, crumbs) => {
       await pass(50);
-      // More than there is, so nobody wonders that some of it is missing.
       await cashier.push(
         saleOnAccount('order', 300, LATER),
         ledgerRow('debit', 960_000, { ...AKUA, transaction_id: 'order' }),
@@ -896,7 +898,7 @@ describe('back before a count', () => {
       const metadata = { counted_quantity: await stock(), counted_at: ago(0) };
       await manager.push(movement(0, { adjustment_type: 'correction', metadata }));
       await pass(HOURS);
-      const [before, read] = [await stock(), await messages()];
+      const [before, read] = [await stock(), await otherMessages()];
       const phone = await cloud.signIn('yaw');
       const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
       const taken = await areTaken(
@@ -910,7 +912,7 @@ describe('back before a count', () => {
       expect(taken).not.toContain(false);
       await pass(96);
       await cashier.push();
-      expect([Math.round(before - (await stock())), await messages()]).toEqual([1, read]);
+      expect([Math.round(before - (await stock())), await otherMessages()]).toEqual([1, read]);
     },
   );
 });
