@@ -52,6 +52,8 @@ interface Outing {
   sells?: number;
   /** Other goods come to the shop and are sold. */
   isBusy?: boolean;
+  /** From one outing to the next. */
+  days?: number;
 }
 
 test.each<[string, Way, number]>([
@@ -104,6 +106,8 @@ test.each<[string, Outing, number]>([
     { hours: 84, isMissed: true, isBusy: true },
     50,
   ],
+  ['are in the warehouse at the count of each month', { hours: 1, isMissed: true, days: 30 }, 50],
+  ['are in the warehouse each month, and are there when it is counted', { hours: 1, days: 30 }, 0],
   [
     'are in a van whenever the floor is counted, but sell there',
     { place: DEMO_BUSINESS.vanId, hours: 10, isMissed: true, sells: 10 },
@@ -111,7 +115,7 @@ test.each<[string, Outing, number]>([
   ],
   ['go out with a van, and are there when the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10 }, 0],
   ['spend half of each week in the warehouse, and are there when it is counted', { hours: 84 }, 0],
-])('goods that %s', async (_, { place = warehouse, hours, isMissed, sells = 0, isBusy }, expected) => {
+])('goods that %s', async (_, { place = warehouse, hours, isMissed, sells = 0, isBusy, days = 7 }, expected) => {
   let keeper = await signInKeeper();
   const floor = floorId(manager.storeId);
   const send = async (source_location_id: string, destination_location_id: string, quantity = 50) => {
@@ -120,18 +124,18 @@ test.each<[string, Outing, number]>([
     const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
     for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
   };
-  for (let week = 0; week < 4; week++) {
+  for (let turn = 0; turn < 4; turn++) {
     await send(floor, place);
     await pass(1);
     await count(isMissed ? floor : place);
     await pass(hours);
-    const sold = `sale ${week}`;
+    const sold = `sale ${turn}`;
     if (sells) await rep.push(sale(sold, sells), ofSale(sold, -sells, { location_id: place }));
     await send(place, floor, 50 - sells);
     await pass(1);
     if (!isMissed || place === warehouse) await count(isMissed ? place : floor);
-    if (isBusy) await manager.push(movement(300), sale(`others ${week}`, 300), ofSale(`others ${week}`, -300));
-    await pass(7 * 24 - hours - 2);
+    if (isBusy) await manager.push(movement(300), sale(`others ${turn}`, 300), ofSale(`others ${turn}`, -300));
+    await pass(days * 24 - hours - 2);
   }
   expect(await lost()).toBe(expected);
 });

@@ -22,7 +22,12 @@ const floorSql = (store: string) =>
 
 const placeSql = (movement: string) => `coalesce(${movement}.location_id, ${floorSql(`${movement}.store_id`)})`;
 
-const RECENT = "strftime('%Y-%m-%dT%H:%M:%fZ', @now, '-28 days')";
+const since = (days: number) => `strftime('%Y-%m-%dT%H:%M:%fZ', @now, '-${days} days')`;
+
+/** Many outlets count once a month. Of what moved longer ago only that matters which went away or came back around a count. */
+const MOVED_LATELY = `(m.created_at > ${since(28)} OR EXISTS (SELECT 1 FROM inventory_adjustments count
+  WHERE count.product_id = m.product_id AND count.reference_type = 'count'
+    AND abs(julianday(count.created_at) - julianday(m.created_at)) < 3))`;
 
 const legSql = (
   quantity: string,
@@ -34,20 +39,23 @@ const legSql = (
 const LEGS = `SELECT m.reference_id AS id, ${legSql('-sum(m.quantity_change)')}
   FROM transfers t JOIN inventory_adjustments m ON m.reference_id = t.id AND m.quantity_change < 0 AND ${IS_SENT}
   LEFT JOIN (SELECT reference_id, product_id, store_id, location_id, quantity_before, min(created_at) AS created_at
-    FROM inventory_adjustments WHERE reference_id IN (SELECT t.id FROM transfers t WHERE t.updated_at > ${RECENT}) AND quantity_change > 0
+    FROM inventory_adjustments WHERE reference_id IN (SELECT t.id FROM transfers t WHERE t.updated_at > ${since(100)}) AND quantity_change > 0
       AND reference_type = 'transfer' GROUP BY reference_id, product_id) came ON came.reference_id = t.id AND came.product_id = m.product_id
-  WHERE t.updated_at > ${RECENT} GROUP BY t.id, m.product_id
+  WHERE t.updated_at > ${since(100)} AND ${MOVED_LATELY} GROUP BY t.id, m.product_id
   UNION ALL
   SELECT m.id, ${legSql('0 - m.quantity_change')} FROM inventory_adjustments m JOIN inventory_adjustments came
     ON came.product_id = m.product_id AND came.store_id = m.store_id AND came.quantity_change = 0 - m.quantity_change
       AND iif(m.reference_type IS 'isolation_release', came.reference_id = m.id, ${isFor('came', 'Isolated from floor')}
         AND abs(julianday(came.created_at) - julianday(m.created_at)) < 0.01)
-  WHERE m.created_at > ${RECENT} AND m.quantity_change < 0 AND ${IS_SET_ASIDE} GROUP BY m.id`;
+  WHERE m.created_at > ${since(100)} AND m.quantity_change < 0 AND ${IS_SET_ASIDE} AND ${MOVED_LATELY} GROUP BY m.id`;
 
-/** Somebody else has counted them there, or sold more than lay beside them and has come since. */
+/**
+ * Somebody else has counted them there, or sold more than lay beside them and has come since. Without the plus, SQLite would go
+ * through all that moved at the outlet.
+ */
 const wereMetSql = (leg: string, until: string) => `${leg}.beside + ${leg}.quantity <= (
   SELECT total(iif(met.reference_type = 'count', 1e9, -met.quantity_change))
-    FROM inventory_adjustments met WHERE met.product_id = ${leg}.product_id AND met.store_id = ${leg}.store_id
+    FROM inventory_adjustments met WHERE met.product_id = ${leg}.product_id AND +met.store_id = ${leg}.store_id
       AND ${placeSql('met')} = ${leg}.place AND met.created_at BETWEEN ${leg}.came_at AND ${until}
       AND met.reference_id IS NOT ${leg}.id AND met.created_at > ${leg}.came_at AND (met.reference_type = 'sale' OR met.quantity_change > 0
         OR met.reference_type = 'count' AND met.adjusted_by IS NOT ${leg}.sender))`;
