@@ -856,10 +856,12 @@ test.each<[string, JsonRecord, number]>([
   ["by another customer's name", { name: 'Honest Hardware' }, 1],
   ['though they get a number of their own', { phone: '0244000778' }, 0],
   ['though their whole name is written down', { name: 'Kofi Boadu' }, 0],
+  ['by a whole name that is somebody else’s', { name: 'Kofi Mensah' }, 1],
 ])('the debt of somebody without a phone number becomes nobody else’s unread: %s', async (_, change, told) => {
   const customer_id = 'kofi';
   await rep.push(
     operation('customers', { id: 'other', name: 'Honest Hardware', phone: '0244000777' }),
+    operation('customers', { id: 'namesake', name: 'Kofi Mensah', phone: '0244000779' }),
     operation('customers', { id: customer_id, name: 'Kofi' }),
   );
   const debt = ledgerRow('debit', 16_000, { customer_id, transaction_id: 'sold' });

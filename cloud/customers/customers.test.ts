@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, useTestCloud } from '#tests/cloud.ts';
 import { ledgerRow, operation, sale } from '../testing/operations.ts';
 
@@ -219,4 +220,18 @@ test('an institution stays while customers stand under it, and they outlive its 
   await manager.push(operation('customers', { id: 'teacher' }, 'delete'));
   await manager.succeed('DELETE', `/institutions/${id}`);
   expect((await manager.succeed('GET', '/institutions/me')).data.map((each: any) => each.id)).not.toContain(id);
+});
+
+test('a customer whom a manager has given to a colleague stays theirs, whatever older entry gets their number', async () => {
+  const [rep, manager] = [await cloud.signIn('yaw'), await cloud.signIn('kwabena')];
+  const enter = (id: string, phone: string) =>
+    rep.push(operation('customers', { id, name: 'Ama', phone, primary_owner_id: DEMO_PEOPLE.yaw.id }));
+  await enter('older', '0244000101');
+  await cloud.advanceClock(HOUR_MS);
+  await enter('given', '0244000102');
+  const form = { to_owner_id: DEMO_PEOPLE.kwabena.id, reason: 'Closer' };
+  await manager.succeed('POST', `/stores/${manager.storeId}/customers/given/transfer`, form);
+  const { version } = await cloud.row('customers', 'older');
+  await rep.push(operation('customers', { id: 'older', phone: '0244000102', version }, 'update'));
+  expect(await cloud.row('customers', 'given')).toMatchObject({ primary_owner_id: DEMO_PEOPLE.kwabena.id });
 });

@@ -6,6 +6,7 @@ import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -243,16 +244,29 @@ test('who works here and goes on with their sign-up under another name is read a
   expect(await readBy(manager, 'other_name')).toEqual([expect.stringMatching(/Efe is now called Akosua Mensah$/)]);
 });
 
-/** Sales wait on a shared till, where everybody who works there can read them. */
-test('whoever has sent a waiting sale of a colleague as their own is read about', async () => {
-  const soldBy = (cashier_id: string) => sale('hers', 5, { created_at: ago(0), cashier_id });
-  await cashier.push(soldBy(cashier.userId), soldBy(cashier.userId));
-  expect(await readBy(manager)).toEqual([]);
-  const taken = sale('taken', 5, { created_at: ago(0), cashier_id: rep.userId });
-  await (await cloud.signIn('yaw', 'adum', cashier.deviceId)).push(taken);
-  const her = await cloud.signIn('akosua', 'adum', cashier.deviceId);
-  await her.push(sale('taken', 5, { created_at: ago(0), cashier_id: her.userId }));
-  expect(await readBy(manager)).toEqual([expect.stringMatching(/#TAKEN of Akosua [^\n]+ sent as their own sale$/)]);
+/** Whatever waits on a shared till can be read by everybody who works there. */
+test.each<[string, (id: string, by: TestTill) => PushedOperation, RegExp]>([
+  ['sale', (id, { userId }) => sale(id, 5, { cashier_id: userId }), /#TAKEN of Kwabena [^\n]+ sent as their own sale$/],
+  [
+    'order',
+    (id, by) =>
+      sale(id, 5, { ...LATER, ...AKUA, cashier_id: manager.userId, visit_id: by === rep ? 'of the rep' : null }),
+    /#TAKEN of Kwabena [^\n]+ on a visit of their own$/,
+  ],
+  ['visit', (id, { userId }) => visit(id, { agent_user_id: userId }), /visit to [^\n]+ of Kwabena [^\n]+ their own$/],
+  [
+    'customer',
+    (id, by) => operation('customers', { id, name: id, phone: `02440${id.length}${by === rep ? '1111' : '2222'}` }),
+    /customer taken [^\n]+ of Kwabena [^\n]+ sent with the number 0244051111$/,
+  ],
+])("whoever has sent a colleague's waiting %s in other words is read about", async (_, row, told) => {
+  await rep.push(visit('of the rep', { status: 'ended', ended_at: ago(0) }));
+  await manager.push(row('own', manager));
+  await manager.push(row('own', manager));
+  expect(await readBy(owner)).toEqual([]);
+  await rep.push(row('taken', rep));
+  await manager.push(row('taken', manager));
+  expect(await readBy(owner, 'taken_orders')).toEqual([expect.stringMatching(told)]);
 });
 
 test('a manager reads what is decided in their name beside what everybody may say', async () => {

@@ -5,7 +5,6 @@ import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { found } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, can } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
@@ -19,41 +18,40 @@ export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sale
 }
 
 function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
-  const { userId } = actor;
+  const { store, userId } = actor;
   const after = cloud.db.get('sales', before.id);
   if (!after || [userId, null].includes(before.cashier_id) || can(actor, 'orders:read_all')) return;
   const isCalledOff = CALLED_OFF.includes(after.lifecycle_status) && !CALLED_OFF.includes(before.lifecycle_status);
   // Orders of the counter are packed by whoever delivers them, and nobody is paid by those.
   const isCut = after.visit_id !== null && after.short_supply_goods_cents > before.short_supply_goods_cents;
   if (!isCalledOff && !isCut && after.cashier_id === before.cashier_id) return;
-  tellAsTaken(cloud, userId, before, isCalledOff ? 'called off' : isCut ? 'packed short' : 'taken over');
+  tellAsTaken(cloud, store, userId, {
+    what: orderText(before),
+    cents: before.total_cents,
+    of: before.cashier_id,
+    how: isCalledOff ? 'called off' : isCut ? 'packed short' : 'taken over',
+  });
 }
 
-/**
- * Call with a sale that comes again from its own seller, though a colleague has sent it as theirs. Whoever works on a till can
- * read what waits there.
- */
-export const tellOfTakenSale = (cloud: Cloud, seller: string, { id, cashier_id }: Row<'transactions'>): void => {
-  const sale = cloud.db.get('sales', id);
-  if (sale) tellAsTaken(cloud, cashier_id, { ...sale, cashier_id: seller }, 'sent as their own sale');
-};
+export const orderText = ({ id }: Pick<Row<'sales'>, 'id'>): string => `#${orderNumber(id, null)}`;
 
-function tellAsTaken(
+/** `what` of the colleague `of`, and `how` it was taken. */
+export function tellAsTaken(
   cloud: Cloud,
+  store: Row<'stores'>,
   by: string | null,
-  { id, cashier_id, store_id, total_cents }: Row<'sales'>,
-  how: string,
-) {
+  { what, of, cents, how }: { what: string; of: string | null; cents?: number | undefined; how: string },
+): void {
   const name = displayName(cloud, by);
-  const amount = formatCurrency(total_cents, found(cloud.db.get('stores', store_id), 'Outlet').currency_code);
+  const amount = cents === undefined ? '' : ` ${formatCurrency(cents, store.currency_code)},`;
   const deed = {
-    store_id,
+    store_id: store.id,
     by,
     type: 'taken_orders',
-    subject: `Orders of colleagues changed by ${name}`,
-    body: `${name} has taken over these orders, packed them short, or called them off. They count for whoever has them, and for nobody once they are called off. Please see whether that was agreed.`,
+    subject: `Work of colleagues changed by ${name}`,
+    body: `${name} has taken over, called off or packed short these orders of colleagues, or has sent in other words what still waited on a till. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
     at: cloud.nowIso(),
-    line: `#${orderNumber(id, null)} of ${displayName(cloud, cashier_id)}, ${amount}, ${how}`,
+    line: `${what} of ${displayName(cloud, of)},${amount} ${how}`,
   };
   tellOf(cloud, deed);
 }

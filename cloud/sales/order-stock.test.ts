@@ -223,3 +223,16 @@ test('whoever puts back what had left for an order that nobody has packed was mi
   await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
   expect(await stock()).toBe(there);
 });
+
+test('goods of a return that never comes leave again as they came in, so a count stays right', async () => {
+  const held = await stock();
+  await cashier.push(sale('sold', 50), ofSale('sold', -50));
+  const before = await count(held - 100);
+  const ofReturn = { reference_type: 'return', reference_id: 'never', metadata: { originalTransactionId: 'sold' } };
+  await cashier.push(movement(50, ofReturn), movement(-50, { ...ofReturn, timestamp: before }));
+  await pass(1);
+  await cashier.push(sale('never', 1));
+  await pass(4 * DAYS);
+  await cashier.push();
+  expect(await stock()).toBe(held - 100);
+});

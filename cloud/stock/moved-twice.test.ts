@@ -799,7 +799,7 @@ describe('back to its van', () => {
   ])('a van holds what it held, less what was sold, if its rep takes too much, and %s', async (_, others) => {
     await pass(50);
     const location_id = await driveAnother();
-    const read = await messages();
+    const read = await otherMessages();
     const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
     const [isTaken] = await areTaken(
       rep,
@@ -814,7 +814,7 @@ describe('back to its van', () => {
     expect(isTaken).toBe(true);
     await pass(96);
     await cashier.push(saleOnAccount('next', 1));
-    expect(await messages()).toEqual(read);
+    expect(await otherMessages()).toEqual(read);
     expect(await stock(VAN)).toBe(99);
   });
 });

@@ -37,6 +37,8 @@ function accountText(authored: AuthoredOperation, customer: Row<'customers'>) {
 
 const wordsOf = (name: string): string[] => name.toLowerCase().split(/\s+/);
 
+const NAMESAKE = `SELECT 1 FROM customers WHERE store_id = ? AND lower(name) = lower(?) AND id <> ? AND deleted_at IS NULL`;
+
 /** Spelled out further, as "Esi" and "Auntie Esi". */
 const isStillCalled = (before: string, after: string): boolean =>
   wordsOf(before).every((word) => wordsOf(after).includes(word));
@@ -46,11 +48,14 @@ const isStillCalled = (before: string, after: string): boolean =>
  * nobody could be found by before, and whatever goes by a name. Call before it is saved.
  */
 export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
-  const { actor } = authored;
+  const { cloud, actor } = authored;
   const [before, after, cents] = [customer.phone, firstText(edited.phone), heldBy(authored, customer)];
   const isSamePhone = before ? customerPhonesMatch(before, after) : !after || cents > 0;
   // Whoever owes is asked at their number, whatever they are called.
-  const isSameName = (before && cents > 0) || isStillCalled(customer.name, String(edited.name));
+  const isSameName =
+    (before && cents > 0) ||
+    (isStillCalled(customer.name, String(edited.name)) &&
+      !cloud.db.first(NAMESAKE, customer.store_id, String(edited.name), customer.id));
   if (isSamePhone && isSameName) return;
   const now = `${edited.name} (${after ?? 'no phone'})`;
   const isServed = !isSamePhone && hasTerms(authored, customer);

@@ -44,6 +44,7 @@ import {
   sentRowOf,
 } from './operation.ts';
 import * as sales from './sales.ts';
+import { findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
 import { isDecision, isForAuthorToRead, tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
@@ -276,9 +277,11 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   requireRecord(authored);
   noteClockError(cloud, operation);
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
+  const ahead = savedTry(cloud, caller, operation) ? undefined : findSentAhead(authored);
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored);
+  if (ahead) tellOfSentAhead(authored, ahead);
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else if (isMadeInAbsence(cloud, caller, authored) || isForAuthorToRead(authored, caller, needed))
     tellAuthor(authored, caller);

@@ -96,7 +96,9 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
   // A colleague's customer would else be had by entering them anew, and giving the old entry the new number.
   const isOlder = isNews && !saved.is_default && loser !== undefined && loser.created_at < saved.created_at;
   const first = isOlder ? loser : saved;
-  const owner = first.primary_owner_id ?? saved.primary_owner_id;
+  // Whoever runs the outlet has given them to somebody since.
+  const wasGiven = cloud.db.find('customer_owner_history', { customer_id: saved.id }) !== undefined;
+  const owner = (wasGiven ? null : first.primary_owner_id) ?? saved.primary_owner_id;
   const change = {
     ...pick(first, ['created_at', 'created_by']),
     id: saved.id,

@@ -19,7 +19,7 @@ import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
-import { tellOfChangedOrder, tellOfTakenSale } from '../../messages/taken-orders.ts';
+import { tellOfChangedOrder } from '../../messages/taken-orders.ts';
 import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
@@ -229,7 +229,7 @@ function tellOfEarlierPayment(authored: AuthoredOperation, before: Row<'transact
   if (paidAt && paidAt !== asRecord(before?.metadata).paidAt) tellOfEarlierDay(authored, paidAt);
 }
 
-/** A sale stays as it came first. Somebody may have sent it ahead of its till, for less than was paid there, or as theirs. */
+/** A sale stays as it came first. Somebody may have sent it ahead of its till, for less than was paid there. */
 function tellOfLesserFirst(
   { cloud, actor, kind }: AuthoredOperation,
   sent: JsonRecord,
@@ -241,8 +241,6 @@ function tellOfLesserFirst(
   const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - cashAtTill(known) : 0;
   const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);
   if (isSale && cents > ROUNDING_CENTS) tellOfLost(cloud, known.id, cents, known.cashier_id);
-  const isOwn = isSale && kind === 'create' && sent.cashier_id === actor.userId && known.cashier_id !== actor.userId;
-  if (isOwn) tellOfTakenSale(cloud, actor.userId, known);
 }
 
 function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {

@@ -243,6 +243,8 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
     const cameAt = moved.find((row) => row.quantity_change > 0)?.created_at;
     const isRefused = cameAt && !cloud.db.get('transactions', reference_id) && mayDo(authored, TAKE_BACK);
     const backAt = cameAt && !isRefused ? cameAt : backSince(cloud, returnedId ?? reference_id, product_id, cameAt);
+    // Nothing leaves again before it came in.
+    if (cameAt && !isRefused) return cameAt;
     return [leftAt, backAt ?? cameAt ?? leftAt].sort()[0] ?? leftAt;
   }
   // Only who has packed an order, or may undo it, knows that some of it was back before.
