@@ -693,6 +693,16 @@ test('store credit has paid no more than it was, though two older debts come aft
   expect([await owed(), cloud.cloud.db.number(covered)]).toEqual([16_000, 16_000]);
 });
 
+test('a debt that is dated here by the credit which has paid it is known when it comes again from Review', async () => {
+  await manager.push(ledgerRow('payment', -16_000, { created_at: ago(0) }));
+  await pass(0.2);
+  const debt = ledgerRow('debit', 16_000, { id: 'debt', transaction_id: 'sold', created_at: ago(0.25) });
+  const again = operation('credit_transactions', { ...debt.payload, conflict_resolution: 'client_wins' });
+  await cashier.push(saleOnAccount('sold', 5, { created_at: ago(0.25) }), debt);
+  expect(await cashier.push(again)).toMatchObject([{ success: true }]);
+  expect(await owed()).toBe(0);
+});
+
 test('nobody buries a debt with the walk-in, whose phone number is nobody’s', async () => {
   const [walkIn] = await cloud.rows('customers', { store_id: rep.storeId, is_default: true });
   const customer_id = 'debtor';

@@ -218,7 +218,9 @@ function knownRow(authored: AuthoredOperation, id: string): LedgerRow | undefine
 function isSameEntry(authored: AuthoredOperation, known: LedgerRow): boolean {
   const { payload, kind } = authored;
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
-  const isTimed = kind === 'create' && !isSharedFact(known) && parseTimeMs(payload.created_at) !== null;
+  // A debt may be dated here by what has paid it. No sale leaves the same one twice.
+  const hasOwnTime = known.type !== 'debit' && !isSharedFact(known);
+  const isTimed = kind === 'create' && hasOwnTime && parseTimeMs(payload.created_at) !== null;
   return (
     Math.round(amount) === known.amount_cents &&
     (!isTimed || isSameMoment(authored, payload.created_at, known.created_at))
