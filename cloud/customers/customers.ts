@@ -10,7 +10,7 @@ import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { create, mergeId, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { balanceOf } from './ledger.ts';
 
@@ -105,12 +105,14 @@ export function mergeCustomer(cloud: Cloud, loserId: string, winnerId: string): 
     for (const { id } of cloud.db.where(table, { customer_id: loserId }))
       save(cloud, table, { id, customer_id: winnerId });
   }
-  if (cloud.db.get('customers', loserId)) {
+  const loser = cloud.db.get('customers', loserId);
+  if (loser) {
     save(cloud, 'customers', {
       ...totalsOf(cloud, loserId),
       id: loserId,
       is_active: false,
-      deleted_at: cloud.nowIso(),
+      // Who was deleted in the month of their entry was brought in by nobody.
+      deleted_at: loser.deleted_at ?? cloud.nowIso(),
     });
   }
   save(cloud, 'customers', { ...totalsOf(cloud, winnerId), id: winnerId });
@@ -151,7 +153,8 @@ function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone }: Customer, 
     body: `${by} sent money of customers who had been deleted, so they are back, with all that they had before. Please see whether whoever has their phone number now is the same person.`,
     line: `${name} (${phone ?? 'no phone'}) was deleted, and is back with ${amount} of store credit`,
   };
-  tellOf(cloud, deed);
+  // A sale may bear the name of somebody who has not made it.
+  tellOf(cloud, deed, entry?.by ? undefined : leadersOf(cloud, store_id));
 }
 
 /**

@@ -376,17 +376,24 @@ test('two entries of one customer are one whom their rep has brought in, though 
   expect([await broughtIn(LAST_MONTH), await broughtIn(0)]).toEqual([before + 1, 0]);
 });
 
-test('who was deleted in the month of their entry is no new customer of it, though a debt brings them back', async () => {
+test.each([
+  ['a debt brings them back', false],
+  ['what they owe goes to whoever has their number now', true],
+])('who was deleted in the month of their entry is no new customer of it, though %s', async (_, hasSuccessor) => {
   const customer_id = 'made up';
-  await rep.push(operation('customers', { id: customer_id, name: 'Made Up', phone: '0244000101' }));
+  const enter = (id: string) => rep.push(operation('customers', { id, name: 'Made Up', phone: '0244000101' }));
+  await enter(customer_id);
   await manager.push(operation('customers', { id: customer_id }, 'delete'));
   await pass(LAST_MONTH);
   const before = await broughtIn(LAST_MONTH);
+  if (hasSuccessor) await enter('again');
   await rep.push(
     saleOnAccount('sold', 1, { customer_id }),
     ledgerRow('debit', 3200, { customer_id, transaction_id: 'sold' }),
   );
-  expect([(await cloud.row('customers', customer_id)).deleted_at, await broughtIn(LAST_MONTH)]).toEqual([null, before]);
+  const holder = await cloud.row('customers', hasSuccessor ? 'again' : customer_id);
+  expect(holder).toMatchObject({ deleted_at: null, credit_balance_cents: 3200 });
+  expect(await broughtIn(LAST_MONTH)).toBe(before);
 });
 
 test("nobody gets a colleague's customer unread by giving an older entry that number", async () => {

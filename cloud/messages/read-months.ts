@@ -34,7 +34,7 @@ const BY_PERSON: Partial<Record<Figure, string>> = {
   days: `SELECT agent_user_id AS person, count(DISTINCT date(checkin_at)) AS figure FROM agent_duty_sessions
     WHERE store_id = ? AND checkin_at >= ? AND checkin_at < ? AND deleted_at IS NULL GROUP BY 1`,
   customers: `SELECT created_by AS person, count(*) AS figure FROM customers
-    WHERE store_id = ? AND created_at >= ? AND created_at < ? AND deleted_at IS NULL GROUP BY 1`,
+    WHERE store_id = ?1 AND created_at >= ?2 AND created_at < ?3 AND coalesce(deleted_at, ?3) >= ?3 GROUP BY 1`,
 };
 
 /** Last month's, by figure and person, as its reports say them. */

@@ -41,6 +41,7 @@ export function tellAsTaken(
   store: Row<'stores'>,
   by: string | null,
   { what, of, cents, how }: { what: string; of: string | null; cents?: number | undefined; how: string },
+  readers?: Row<'store_members'>[],
 ): void {
   const name = displayName(cloud, by);
   const amount = cents === undefined ? '' : ` ${formatCurrency(cents, store.currency_code)},`;
@@ -53,5 +54,5 @@ export function tellAsTaken(
     at: cloud.nowIso(),
     line: `${what} of ${displayName(cloud, of)},${amount} ${how}`,
   };
-  tellOf(cloud, deed);
+  tellOf(cloud, deed, readers);
 }

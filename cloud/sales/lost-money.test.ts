@@ -3,7 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 import { AKUA, AT_DOOR, ledgerRow, operation, sale, saleOnAccount } from '../testing/operations.ts';
@@ -65,6 +65,14 @@ test.each([
   expect(await told()).toMatchObject([
     { sender_member_id: demoMemberId('akosua'), body: expect.stringMatching(new RegExp(`₵${amount} of sale #SOLD$`)) },
   ]);
+});
+
+test("nothing is hidden by the owner's name on a sale", async () => {
+  await cloud.signIn('abena', 'adum', cashier.deviceId);
+  await cashier.push(sale('sold', 1, { cashier_id: DEMO_PEOPLE.abena.id }));
+  await manager.push(sale('sold', 5));
+  const [message] = await told();
+  expect(await cloud.rows('message_recipients', { message_id: message?.id })).toHaveLength(2);
 });
 
 test('nobody reads about the owner', async () => {

@@ -9,6 +9,7 @@ import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { displayName, othersInCharge } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
@@ -85,8 +86,14 @@ export function changedBy(cloud: Cloud, saleId: string): string | null {
   return [...people].find((by) => othersInCharge(cloud, store_id, by).length > 0) ?? null;
 }
 
-/** `by`: whose change it was. */
-export function tellOfLost(cloud: Cloud, saleId: string, cents: number, by: string | null): void {
+/** `by`: whose change it was. `readers`: where nothing proves that. */
+export function tellOfLost(
+  cloud: Cloud,
+  saleId: string,
+  cents: number,
+  by: string | null,
+  readers?: Row<'store_members'>[],
+): void {
   const sale = cloud.db.get('transactions', saleId);
   const store = cloud.db.get('stores', sale?.store_id);
   if (!sale || !store) return;
@@ -101,7 +108,7 @@ export function tellOfLost(cloud: Cloud, saleId: string, cents: number, by: stri
     at: cloud.nowIso(),
     line: `${amount} of sale #${orderNumber(saleId, sale.payment_ref)}`,
   };
-  tellOf(cloud, deed);
+  tellOf(cloud, deed, readers);
 }
 
 export function tellOfLostMoney(cloud: Cloud): void {

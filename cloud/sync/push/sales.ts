@@ -18,6 +18,7 @@ import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { membershipOf } from '../../members/access.ts';
+import { leadersOf } from '../../members/members.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { tellOfChangedOrder } from '../../messages/taken-orders.ts';
 import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
@@ -240,7 +241,8 @@ function tellOfLesserFirst(
   const isOthers = kind === 'create' && known.cashier_id !== actor.userId;
   const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - cashAtTill(known) : 0;
   const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);
-  if (isSale && cents > ROUNDING_CENTS) tellOfLost(cloud, known.id, cents, known.cashier_id);
+  if (isSale && cents > ROUNDING_CENTS)
+    tellOfLost(cloud, known.id, cents, known.cashier_id, leadersOf(cloud, known.store_id));
 }
 
 function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {

@@ -5,6 +5,7 @@ import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { fieldChanges } from '../../core/field-changes.ts';
 import { visitText } from '../../field/visits.ts';
+import { leadersOf } from '../../members/members.ts';
 import { orderText, tellAsTaken } from '../../messages/taken-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { type AuthoredOperation, rowIdOf, sentRowOf } from './operation.ts';
@@ -59,4 +60,4 @@ export function findSentAhead(authored: AuthoredOperation): Ahead | undefined {
 }
 
 export const tellOfSentAhead = ({ cloud, actor }: AuthoredOperation, { by, ...ahead }: Ahead): void =>
-  tellAsTaken(cloud, actor.store, by, { ...ahead, of: actor.userId });
+  tellAsTaken(cloud, actor.store, by, { ...ahead, of: actor.userId }, leadersOf(cloud, actor.store.id));
