@@ -167,6 +167,20 @@ test('no visit ends before it began or beside another unread, whichever way its 
   expect((await end('paid for next month', 0, ago(-900))).ended_at <= ago(0)).toBe(true);
 });
 
+test.each([
+  ['at the same time', 0, 1],
+  ['one after the other', 1, 0],
+])('visits that were discarded, and come back with what was done there %s, are read about', async (_, apart, told) => {
+  for (const [index, id] of ['first', 'second'].entries()) {
+    const began = 2 - apart * index;
+    const end = apart ? { ended_at: ago(began - 0.5), status: 'ended' } : {};
+    await rep.push(visit(id, { started_at: ago(began), ...end }));
+    await rep.push(operation('agent_visits', { id, agent_user_id: rep.userId }, 'delete'));
+    await rep.push(operation('agent_visit_activities', { visit_id: id, activity_type: 'feedback', payload: {} }));
+  }
+  expect(await cloud.rows('messages', { type: 'visits_at_once' })).toHaveLength(told);
+});
+
 test('no rep is at two customers at once unread, however the times are set, or at which outlet', async () => {
   const made = (id: string, from: number, until: number, more = {}) =>
     visit(id, { started_at: ago(from), ended_at: ago(until), ...more });
@@ -334,6 +348,28 @@ test('a debt that its till has kept back changes nothing of the month in which i
   expect(await areTaken(rep, debtOf('sold'))).toEqual([true]);
   expect(await figures(LAST_MONTH)).toMatchObject({ takings_cents: 16_000 });
 });
+
+test.each([0, 3])(
+  'what a colleague has sold stays theirs, though its payment is dated %i hours back',
+  async (hours) => {
+    const customer_id = 'without debts';
+    await rep.push(operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101' }));
+    await pass(4);
+    const onVisit = { customer_id, visit_id: 'theirs', created_at: ago(1.8) };
+    await manager.push(
+      visit('theirs', { customer_id, agent_user_id: manager.userId, started_at: ago(2), ended_at: ago(1.5) }),
+      saleOnAccount('sold', 5, onVisit),
+      ledgerRow('debit', 16_000, { ...onVisit, transaction_id: 'sold' }),
+    );
+    await rep.snapshot();
+    const paid = { customer_id, visit_id: 'own', created_at: ago(hours) };
+    await rep.push(visit('own', { customer_id, started_at: ago(hours) }), ledgerRow('payment', -16_000, paid));
+    const [day, path] = [ago(0).slice(0, 10), `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data`];
+    const { rows } = await manager.succeed('GET', `${path}?store_id=${manager.storeId}&from=${day}&to=${day}`);
+    const takings = Object.fromEntries(rows.map((row: JsonRecord) => [row.agent_id, row.takings_cents]));
+    expect(takings).toEqual({ [manager.userId]: 16_000, [rep.userId]: 0 });
+  },
+);
 
 test('a payment ahead of its order pays no more of it than that costs, and an older van sale with the rest', async () => {
   const customer_id = 'without debts';

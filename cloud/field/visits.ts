@@ -34,7 +34,7 @@ export const atFieldOutlet = entry(fieldActorOf);
 
 export const END_FIELDS = ['ended_at', 'end_latitude', 'end_longitude', ...enteredColumns('agent_visits')];
 
-/** A phone's clock may be corrected between two visits. */
+/** A phone's clock may be corrected between two visits. Of a shorter one, half its time. */
 const OVERLAP_MS = 5000;
 
 const AT_ONCE = `SELECT 1 FROM agent_visits WHERE store_id IN (SELECT id FROM stores WHERE merchant_id = @merchant)
@@ -45,7 +45,8 @@ const AT_ONCE = `SELECT 1 FROM agent_visits WHERE store_id IN (SELECT id FROM st
 function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent_visits'>): void {
   const { id, agent_user_id: rep, started_at, ended_at } = visit;
   const [startMs, endMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
-  const times = { from: startMs + OVERLAP_MS, until: endMs - OVERLAP_MS, dayBefore: startMs - DAY_MS };
+  const overlapMs = Math.min(OVERLAP_MS, (endMs - startMs) / 2);
+  const times = { from: startMs + overlapMs, until: endMs - overlapMs, dayBefore: startMs - DAY_MS };
   const days = Object.fromEntries(Object.entries(times).map(([name, ms]) => [name, toIso(ms)]));
   if (!cloud.db.first(AT_ONCE, { ...days, merchant: store.merchant_id, rep, id })) return;
   const customer = cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer';
@@ -88,9 +89,16 @@ export function saveVisit(
   const lacksEnd = (change.status ?? known?.status) === 'ended' && !firstText(change.ended_at, known?.ended_at);
   const end = isBefore ? start : lacksEnd ? cloud.nowIso() : undefined;
   const visit = save(cloud, 'agent_visits', end ? { ...change, ended_at: end } : change, options);
-  const isMoved = visit.ended_at !== known?.ended_at || visit.started_at !== known?.started_at;
+  const isMoved =
+    visit.ended_at !== known?.ended_at || visit.started_at !== known?.started_at || known.deleted_at !== null;
   if (visit.ended_at && isMoved && !visit.deleted_at) tellOfVisitAtOnce(cloud, store, visit);
   return visit;
+}
+
+/** Where its phone has not said so itself. */
+function endVisit(cloud: Cloud, visit: Row<'agent_visits'>, ended_at: string, more: Patch<'agent_visits'> = {}): void {
+  const store = cloud.db.get('stores', visit.store_id);
+  if (store) saveVisit(cloud, store, visit, { ...more, id: visit.id, status: 'ended', ended_at });
 }
 
 /** Nobody ended it, nor said why it came to nothing. Its rep may have ended or discarded it on another phone before. */
@@ -115,8 +123,7 @@ export function bringBackVisits(cloud: Cloud, row: JsonRecord): void {
   for (const visitId of [row.visit_id, row.fulfillment_visit_id]) {
     const visit = cloud.db.get('agent_visits', firstText(visitId));
     if (!visit?.deleted_at || !cloud.db.first(VISIT_HAS_WORK_SQL, visit.id)) continue;
-    const ended_at = visit.ended_at ?? visit.deleted_at;
-    save(cloud, 'agent_visits', { id: visit.id, deleted_at: null, status: 'ended', ended_at });
+    endVisit(cloud, visit, visit.ended_at ?? visit.deleted_at, { deleted_at: null });
   }
 }
 
@@ -143,7 +150,7 @@ export function keepOneActiveVisit(cloud: Cloud, store_id: string, agent_user_id
   const [latest, ...earlier] = cloud.db
     .where('agent_visits', { store_id, agent_user_id, status: 'active', deleted_at: null })
     .sort((a, b) => b.started_at.localeCompare(a.started_at));
-  for (const { id } of earlier) save(cloud, 'agent_visits', { id, status: 'ended', ended_at: latest?.started_at });
+  for (const visit of earlier) endVisit(cloud, visit, latest?.started_at ?? cloud.nowIso());
 }
 
 /**
@@ -167,6 +174,5 @@ export function endVisitWithItsDay(
   const isLater = visit.started_at > day.checkout_at;
   if (isLater && !(isNewsOfDay && day.checkout_kind === 'manager_force')) return;
   const notes = firstText(visit.notes) ?? ENDED_WITH_DAY[day.checkout_kind as keyof typeof ENDED_WITH_DAY];
-  const ended_at = isLater ? cloud.nowIso() : day.checkout_at;
-  save(cloud, 'agent_visits', { id: visit.id, status: 'ended', ended_at, notes });
+  endVisit(cloud, visit, isLater ? cloud.nowIso() : day.checkout_at, { notes });
 }

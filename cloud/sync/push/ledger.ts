@@ -1,3 +1,4 @@
+import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { isCollection, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
@@ -408,6 +409,11 @@ function holderOf(authored: AuthoredOperation, saleId: string | null): string {
   return own ?? customerIdOf(authored);
 }
 
+function isOnOneDay({ actor }: AuthoredOperation, ...times: unknown[]): boolean {
+  const days = times.map((time) => formatStoreDate(firstText(time) ?? '', actor.store.timezone));
+  return new Set(days).size === 1;
+}
+
 function addEntry(authored: AuthoredOperation, id: string, saleId: string | null): JsonRecord | undefined {
   const { cloud, actor, payload } = authored;
   // The store credit of a refund has its id, and names it.
@@ -420,9 +426,11 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const amount_cents = isSettled ? 0 : Math.max(sentCents, 0 - mostCredit(cloud, saleId, id));
   const sent = withTimesHere(authored, payload, ['created_at']);
   const said = clearingOf({ type, cheque_details: payload.cheque_details });
-  // What a cheque is to pay waits for it from then on, also in figures of days that are over.
-  const corrected = said === null ? null : correctedTime(authored, saleId, sent.created_at);
-  const timed = corrected ? { ...sent, created_at: corrected } : sent;
+  const corrected = said === null && !isPayment ? null : correctedTime(authored, saleId, sent.created_at);
+  // What a cheque is to pay waits for it from then on, also in figures of days that are over. Money counts on the day that its
+  // till names, which is read about, but comes before no sale of a colleague's there.
+  const isTimed = corrected && (said !== null || isOnOneDay(authored, corrected, sent.created_at));
+  const timed = isTimed ? { ...sent, created_at: corrected } : sent;
   const facts = withFacts(timed);
   // Under any other word it would stand in no list of open cheques.
   const clearing = said && !CLEARING_STEPS.includes(said) ? 'pending' : said;
