@@ -934,20 +934,20 @@ test("who has a partner member's phone number for a minute is read about, and ke
 });
 
 /** What waits on a shared till can be read there, and sent ahead of it in other words. */
-test.each<[string, JsonRecord, cents: number]>([
+test.each<[string, JsonRecord, told: number]>([
   ['as it is', {}, 0],
-  ['as that of somebody else', { customer_id: demoCustomerId('kofi') }, -16_000],
-  ['as a cheque', { type: 'cheque', cheque_details: { status: 'pending' } }, 0],
-])(
-  'a payment counts as whoever took it wrote it down, though a colleague has sent it before %s',
-  async (_, more, other) => {
-    const kofi = demoCustomerId('kofi');
-    const [due, others, cash] = [await owed(), await owed(kofi), inDrawers()];
-    const created_at = ago(0);
-    const taken = (said: JsonRecord = {}) => ledgerRow('payment', -16_000, { id: 'hers', created_at, ...said });
-    await cashier.push(taken(more));
-    expect(await areTaken(manager, taken())).toEqual([true]);
-    expect([(await owed()) - due, (await owed(kofi)) - others]).toEqual([-16_000, other]);
-    expect(inDrawers() - cash).toBe(16_000 - other);
-  },
-);
+  ['as that of somebody else', { customer_id: demoCustomerId('kofi') }, 1],
+  ['as a cheque', { type: 'cheque', cheque_details: { status: 'pending' } }, 1],
+  [
+    "as a cheque, in its taker's name",
+    { type: 'cheque', cheque_details: { status: 'pending' }, recorded_by: 'taker' },
+    1,
+  ],
+])('whoever runs the outlet reads of a payment that a colleague has sent before %s', async (_, more, told) => {
+  const created_at = ago(0);
+  const taken = (said: JsonRecord = {}) => ledgerRow('payment', -16_000, { id: 'hers', created_at, ...said });
+  const shared = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await cashier.push(taken({ ...more, ...('recorded_by' in more && { recorded_by: shared.userId }) }));
+  expect(await areTaken(shared, taken())).toEqual([true]);
+  expect(await readBy(manager, 'taken_orders')).toHaveLength(told);
+});

@@ -257,7 +257,7 @@ test.each<[string, (id: string, by: TestTill) => PushedOperation, RegExp]>([
   [
     'customer',
     (id, by) => operation('customers', { id, name: id, phone: `02440${id.length}${by === rep ? '1111' : '2222'}` }),
-    /customer taken [^\n]+ of Kwabena [^\n]+ sent with the number 0244051111$/,
+    /customer taken [^\n]+ of Kwabena [^\n]+ sent before as taken \(0244051111\)$/,
   ],
 ])("whoever has sent a colleague's waiting %s in other words is read about", async (_, row, told) => {
   await rep.push(visit('of the rep', { status: 'ended', ended_at: ago(0) }));

@@ -221,10 +221,13 @@ describe('called off unpaid', () => {
   });
 });
 
-test('store credit for missing goods is that of whoever has paid for them, whoever else is named', async () => {
+test.each([
+  ['whoever has paid for them', AKUA, -16_000],
+  ['nobody, where those are unknown', {}, 0],
+])('store credit for missing goods is that of %s, whoever else is named', async (_, buyer, credit) => {
   const customer_id = 'friend';
   await rep.push(operation('customers', { id: customer_id, name: 'Friend', phone: '0244000779' }));
-  await cashier.push(sale('order', 10, { ...LATER, ...AKUA }));
+  await cashier.push(sale('order', 10, { ...LATER, ...buyer }));
   const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 5 }];
   const id = shortRefundIdForSale('order');
   await rep.push(
@@ -235,5 +238,5 @@ test('store credit for missing goods is that of whoever has paid for them, whoev
   );
   await pass(1);
   await rep.push();
-  expect([await owed(), await owed(customer_id)]).toEqual([-16_000, 0]);
+  expect([await owed(), await owed(customer_id)]).toEqual([credit, 0]);
 });

@@ -85,6 +85,9 @@ async function findWronglyPaid(read: Read): Promise<string[]> {
     .map(({ customerId }) => `what ${customerId} has paid is not what the account says`);
 }
 
+/** Messages that only somebody gives reason for who cheats. */
+const ACCUSING = ['taken_orders', 'lost_money', 'taken_for_orders', 'unpaid_goods', 'named_sales', 'other_phone'];
+
 /** Ends the tills' pages, and answers everything that is not as it must be. */
 export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<string[]> {
   const problems: string[] = [];
@@ -105,6 +108,9 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
   const settled = cloud.db.column<string>('SELECT id FROM sale_tenders WHERE void_due_at IS NULL');
   for (const { id, cents } of unpaidGoods(cloud, settled))
     problems.push(`the sale ${id} has brought ${cents} less than its customer has`);
+
+  for (const { type, body } of cloud.db.where('messages', {}))
+    if (ACCUSING.includes(type)) problems.push(`somebody honest is told of: ${body.split('\n').at(-1)}`);
 
   for (const till of shop.tills) {
     await till.kill();

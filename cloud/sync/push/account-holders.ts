@@ -40,7 +40,7 @@ const wordsOf = (name: string): string[] => name.toLowerCase().split(/\s+/);
 const NAMESAKE = `SELECT 1 FROM customers WHERE store_id = ? AND lower(name) = lower(?) AND id <> ? AND deleted_at IS NULL`;
 
 /** Spelled out further, as "Esi" and "Auntie Esi". */
-const isStillCalled = (before: string, after: string): boolean =>
+export const isStillCalled = (before: string, after: string): boolean =>
   wordsOf(before).every((word) => wordsOf(after).includes(word));
 
 /**
@@ -51,11 +51,11 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   const { cloud, actor } = authored;
   const [before, after, cents] = [customer.phone, firstText(edited.phone), heldBy(authored, customer)];
   const isSamePhone = before ? customerPhonesMatch(before, after) : !after || cents > 0;
+  const name = String(edited.name);
+  const isNamesake = () => cloud.db.first(NAMESAKE, customer.store_id, name, customer.id) !== undefined;
   // Whoever owes is asked at their number, whatever they are called.
   const isSameName =
-    (before && cents > 0) ||
-    (isStillCalled(customer.name, String(edited.name)) &&
-      !cloud.db.first(NAMESAKE, customer.store_id, String(edited.name), customer.id));
+    name === customer.name || (before && cents > 0) || (isStillCalled(customer.name, name) && !isNamesake());
   if (isSamePhone && isSameName) return;
   const now = `${edited.name} (${after ?? 'no phone'})`;
   const isServed = !isSamePhone && hasTerms(authored, customer);

@@ -198,16 +198,7 @@ function isStrangers(authored: AuthoredOperation, known: LedgerRow): boolean {
   const [type, cause] = [typeOf(authored), firstText(payload.cause)];
   const sent = { id: known.id, store_id: actor.store.id, type, cause, customer_id, transaction_id };
   const isSame = (Object.keys(sent) as (keyof typeof sent)[]).every((name) => sent[name] === known[name]);
-  if (isSame || isUnderOwnId(cloud, known)) return false;
-  return isUnderOwnId(cloud, sent) || isSentAhead(authored, known);
-}
-
-/** Whoever works on a shared till can read what waits there, and send it first as somebody else's, or paid in another way. */
-function isSentAhead(authored: AuthoredOperation, known: LedgerRow): boolean {
-  const { cloud, actor, kind, payload } = authored;
-  if (kind !== 'create' || known.recorded_by === actor.userId) return false;
-  const customerId = survivorId(cloud, 'customers', firstText(payload.customer_id));
-  return typeOf(authored) !== known.type || customerId !== survivorId(cloud, 'customers', known.customer_id);
+  return !isSame && isUnderOwnId(cloud, sent) && !isUnderOwnId(cloud, known);
 }
 
 /** The row that comes again. */
@@ -275,7 +266,8 @@ function isForMissingGoods(authored: AuthoredOperation, id: string): boolean {
   const refund = cloud.db.get('transactions', saleId);
   // Under another word the same would count once more.
   const type = typeOf(authored);
-  if (refund && isShortRefund(refund)) return type === 'credit' && creditGivenBy(refund, id) > 0;
+  if (refund && isShortRefund(refund))
+    return type === 'credit' && refund.customer_id !== null && creditGivenBy(refund, id) > 0;
   const sale = cloud.db.get('sales', saleId);
   if (type !== 'adjustment' || id !== codShortSupplyCreditIdForSale(saleId)) return false;
   return !sale || (isCustomerOf(authored, sale) && cents <= shortSupplyCents(sale));

@@ -102,8 +102,9 @@ function paidWhatWaited(known: Row<'transactions'> | undefined, given: JsonRecor
   return hasPaid ? { decidedRefund: { at, way: 'cash' } } : {};
 }
 
-const buyerOf = ({ cloud }: AuthoredOperation, saleId: string): string | null =>
-  cloud.db.get('sales', saleId)?.customer_id ?? null;
+/** Somebody unknown may name themselves as they bring goods back, but not where an order is packed. */
+const buyerOf = ({ cloud }: AuthoredOperation, saleId: string, refund: JsonRecord): unknown =>
+  cloud.db.get('sales', saleId)?.customer_id ?? (isShortRefund(refund) ? null : refund.customer_id);
 
 /**
  * What the upload says of a sale or a return, as far as its author may say it by now: how it was made stays as it came
@@ -137,7 +138,7 @@ function readTransaction(authored: AuthoredOperation) {
     ...(given.total_cents != null && { total_amount_cents: given.total_cents }),
     ...(!known && { payment_method: normalizePaymentMethod(firstText(given.payment_method) ?? 'cash') }),
     // Whoever has bought the goods gets their money back, whatever the row says.
-    ...(returnedId && { payment_ref: returnedId, customer_id: buyerOf(authored, returnedId) ?? given.customer_id }),
+    ...(returnedId && { payment_ref: returnedId, customer_id: buyerOf(authored, returnedId, given) }),
     // Whoever takes goods back, or packs too few, pays from the shop's drawer.
     ...(ofReturn && { visit_id: null }),
     ...(standing && pick(standing, ['payment_status', 'outcome', 'updated_at'])),

@@ -2,12 +2,14 @@
 // where its author says otherwise, those who run the outlet read of it.
 
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
-import { asRecord, firstText } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { fieldChanges } from '../../core/field-changes.ts';
+import { survivorId } from '../../core/rows.ts';
 import { visitText } from '../../field/visits.ts';
 import { leadersOf } from '../../members/members.ts';
 import { orderText, tellAsTaken } from '../../messages/taken-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
+import { isStillCalled } from './account-holders.ts';
 import { type AuthoredOperation, rowIdOf, sentRowOf } from './operation.ts';
 
 interface Ahead {
@@ -17,21 +19,65 @@ interface Ahead {
   how: string;
 }
 
+const WORDS: Record<string, string> = {
+  customer_id: 'customer',
+  payment_method: 'way of payment',
+  type: 'way of payment',
+  tender: 'way of payment',
+};
+
+type Said = JsonRecord | undefined;
+
+/** A till never rewords these of its own rows. What an earlier build has left out says nothing. */
+function isOther({ cloud }: AuthoredOperation, first: Said, sent: JsonRecord, name: string): boolean {
+  const of = (row: Said) => {
+    const word = firstText(row?.[name]);
+    return name === 'customer_id' ? survivorId(cloud, 'customers', word) : word;
+  };
+  return of(first) !== null && of(sent) !== null && of(first) !== of(sent);
+}
+
+function visitOfOthers({ cloud, actor }: AuthoredOperation, visitId: string | null, sent: JsonRecord) {
+  const visit = sent.visit_id ? undefined : cloud.db.get('agent_visits', visitId);
+  return visit && visit.agent_user_id !== actor.userId ? visit : undefined;
+}
+
+const ON_OWN_VISIT = 'sent as made on a visit of their own';
+
 /** Each says what somebody has made of the author's row, if they have. */
 const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead | undefined> = {
   transactions(authored, id) {
     const { cloud, actor } = authored;
     const [first, sale] = [cloud.db.get('transactions', id), cloud.db.get('sales', id)];
     const sent = sentRowOf(authored);
-    if (!first || !sale || sent.cashier_id !== actor.userId) return undefined;
+    // An order that was handed on still says who has rung it up.
+    const seller = firstText(asRecord(sent.metadata).cashier_id, sent.cashier_id);
+    if (!first || !sale || seller !== actor.userId) return undefined;
     const said = { what: orderText(sale), cents: sale.total_cents };
     // Where it was booked stays, though an order may have been handed on since.
-    const visit = sent.visit_id ? undefined : cloud.db.get('agent_visits', sale.visit_id);
-    if (visit && visit.agent_user_id !== actor.userId)
-      return { ...said, by: visit.agent_user_id, how: 'sent as made on a visit of their own' };
-    const by =
-      firstText(asRecord(first.metadata).cashier_id) ?? (isTakenHome(cloud, id) ? first.cashier_id : actor.userId);
-    return by === actor.userId ? undefined : { ...said, by, how: 'sent as their own sale' };
+    const visit = visitOfOthers(authored, sale.visit_id, sent);
+    if (visit) return { ...said, by: visit.agent_user_id, how: ON_OWN_VISIT };
+    const isSold = isTakenHome(cloud, id);
+    const by = firstText(asRecord(first.metadata).cashier_id) ?? (isSold ? first.cashier_id : actor.userId);
+    if (by !== actor.userId) return { ...said, by, how: 'sent as their own sale' };
+    const other = isSold && ['customer_id', 'payment_method'].find((name) => isOther(authored, first, sent, name));
+    return other ? { ...said, by: null, how: `sent before with another ${WORDS[other]}` } : undefined;
+  },
+
+  credit_transactions(authored, id) {
+    const { cloud, actor, payload } = authored;
+    const first = cloud.db.get('credit_transactions', id);
+    if (!first) return undefined;
+    const said = {
+      what: `${first.type} #${id.slice(0, 8)}`,
+      cents: Math.abs(first.amount_cents),
+      by: first.recorded_by,
+    };
+    const visit = visitOfOthers(authored, first.visit_id, payload);
+    if (visit) return { ...said, by: visit.agent_user_id, how: ON_OWN_VISIT };
+    const other = ['customer_id', 'type', 'tender'].find((name) => isOther(authored, first, payload, name));
+    const by = first.recorded_by === actor.userId ? null : first.recorded_by;
+    return other ? { ...said, by, how: `sent before with another ${WORDS[other]}` } : undefined;
   },
 
   agent_visits({ cloud, actor, payload }, id) {
@@ -42,12 +88,15 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
 
   customers({ cloud, payload }, id) {
     const first = cloud.db.get('customers', id);
-    const phone = firstText(payload.phone);
-    const isSame =
-      !first || !phone || customerPhonesMatch(phone, first.phone) || fieldChanges(cloud, 'customers', id).phone;
-    return isSame
+    const [name, phone] = [firstText(payload.name), firstText(payload.phone)];
+    if (!first || !name) return undefined;
+    const edited = fieldChanges(cloud, 'customers', id);
+    const isSamePhone = edited.phone || phone === first.phone || customerPhonesMatch(phone, first.phone);
+    const isSameName = edited.name || isStillCalled(name, first.name) || isStillCalled(first.name, name);
+    const how = `sent before as ${first.name} (${first.phone ?? 'no phone'})`;
+    return isSamePhone && isSameName
       ? undefined
-      : { by: first.created_by, what: `customer ${first.name} (${phone})`, how: `sent with the number ${first.phone}` };
+      : { by: first.created_by, what: `customer ${name} (${phone ?? 'no phone'})`, how };
   },
 };
 
