@@ -34,7 +34,9 @@ function placeOf(authored: AuthoredOperation) {
   if (queued_ms === null) return null;
   // Each outlet has its own price of a unit, and each product a unit of that name.
   const isNamedWhole = isTableName(entityType) && tableOf(entityType).primaryKey.length > 1;
-  const id = [cloud.deviceKey, entityType, isNamedWhole ? authored.entityId : rowIdOf(authored)].join(':');
+  const record = isNamedWhole ? authored.entityId : rowIdOf(authored);
+  // Whoever works on a shared till could else have a colleague's waiting edit taken for an older one of their own.
+  const id = [cloud.deviceKey, authored.actor.userId, entityType, record].join(':');
   return { id, queued_ms, sent_version: sentVersionOf(authored) ?? 0 };
 }
 

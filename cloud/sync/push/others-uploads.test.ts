@@ -2,8 +2,8 @@
 
 import { expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { ago, areTaken, cashier, cloud, inDrawer, manager, pass } from '#tests/adum.ts';
-import { AKUA, AT_DOOR, ledgerRow, sale, saleOnAccount, voided } from '../../testing/operations.ts';
+import { ago, areTaken, cashier, cloud, inDrawer, manager, pass, rep } from '#tests/adum.ts';
+import { AKUA, AT_DOOR, ledgerRow, operation, sale, saleOnAccount, voided } from '../../testing/operations.ts';
 
 test.each(['sale', newSyncUuid()])(
   'after a payment with the id "%s", for a sale whose customer never comes',
@@ -31,4 +31,21 @@ test('after a sale that says to have been changed billions of times', async () =
   // A device may well be ahead by a few of its own.
   await cashier.push(sale('other', 1, { version: 7, notes: 'Again' }));
   expect((await cloud.row('transactions', 'other')).version).toBeGreaterThan(7);
+});
+
+test("a manager's waiting change counts, though a colleague has sent the same field from that till since", async () => {
+  await rep.push(sale('order', 5, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }));
+  await pass(1);
+  const { version: base_version } = await cloud.row('sales', 'order');
+  const give = (cashier_id: string) => ({
+    ...operation('sales', { id: 'order', cashier_id, base_version }, 'update'),
+    queued_at: ago(0),
+    client_timestamp: ago(0),
+  });
+  const waiting = give(manager.userId);
+  await pass(0.05);
+  await (await cloud.signIn('yaw', 'adum', cashier.deviceId)).push(give(rep.userId));
+  const shared = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  expect(await areTaken(shared, waiting)).toEqual([true]);
+  expect((await cloud.row('sales', 'order')).cashier_id).toBe(manager.userId);
 });
