@@ -53,13 +53,13 @@ export function heardSinceMs(cloud: Cloud, storeId: string): number {
 
 /**
  * A device sends all that it has before it asks for news, at `askedMs`, or says that an upload did not get through.
- * Nobody gains by a lie: they could as well have kept the device off the network.
+ * Nobody gains by a lie: they could as well have kept the device off the network. `hasUnsent` is null where it says neither.
  */
-export function noteNews(cloud: Cloud, storeId: string, askedMs: number, hasUnsent: boolean): void {
+export function noteNews(cloud: Cloud, storeId: string, askedMs: number, hasUnsent: boolean | null): void {
   const { madeAfterMs, unsentSinceMs } = lastSyncOf(cloud, storeId);
-  const made_after_ms = hasUnsent ? madeAfterMs : Math.max(madeAfterMs, askedMs);
+  const made_after_ms = hasUnsent === false ? Math.max(madeAfterMs, askedMs) : madeAfterMs;
   const heard_ms = cloud.now();
-  const unsent_since_ms = hasUnsent ? unsentSinceMs || heard_ms : 0;
+  const unsent_since_ms = hasUnsent === null ? unsentSinceMs : hasUnsent ? unsentSinceMs || heard_ms : 0;
   if (cloud.deviceKey)
     save(cloud, 'device_syncs', {
       id: idOf(cloud, storeId),

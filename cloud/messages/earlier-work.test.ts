@@ -113,6 +113,14 @@ test('nobody has worked on a till before they first signed in there, however lon
   ]);
 });
 
+test('a till of an earlier build that downloads its outlet after a lost upload may still bring what it made before', async () => {
+  await pass(100);
+  const created_at = ago(72);
+  await cashier.succeed('GET', `/stores/${cashier.storeId}/bootstrap?device_id=${cashier.deviceId}`);
+  await cashier.push(ledgerRow('payment', -500, { created_at }));
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
+});
+
 test('a till that is in touch has sent what it made more than a day ago, whatever it says', async () => {
   const visit = (hours: number) =>
     operation('agent_visits', {

@@ -190,7 +190,10 @@ export function snapshot(call: WorkCall): Response {
   );
   if (drift) throw new Refusal(403, drift.upgrade_message, { reason: drift.kind, message: drift.upgrade_message });
 
-  noteNews(cloud, store.id, sentMsOf(cloud, call.query.sent_at, call.arrivedMs), call.query.has_unsent === '1');
+  const { device_id, sent_at, has_unsent } = call.query;
+  // Earlier builds, which don't say when they ask, download their outlet also after an upload that got lost.
+  const saysNothing = Boolean(device_id) && !sent_at;
+  noteNews(cloud, store.id, sentMsOf(cloud, sent_at, call.arrivedMs), saysNothing ? null : has_unsent === '1');
   cloud.logChanges();
   const members = visibleMembers(cloud, actor)
     .filter(({ status }) => status !== 'revoked')
