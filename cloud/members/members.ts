@@ -70,10 +70,10 @@ export function memberOfBusiness(cloud: Cloud, storeId: string, userId: string |
   );
 }
 
-/** Who reads of what somebody could do alone. Nobody else decides about the owner. */
+/** Who reads of what somebody could do alone. Nobody else decides about the owner, or about who stands in for them and still does. */
 export function othersInCharge(cloud: Cloud, store_id: string, userId: string | null): Member[] {
   const member = memberOfBusiness(cloud, store_id, userId);
-  if (member && countsAs(member.role) === 'owner') return [];
+  if (member?.status === 'active' && countsAs(member.role) === 'owner') return [];
   return leadersOf(cloud, store_id).filter(({ id }) => id !== member?.id);
 }
 

@@ -266,20 +266,25 @@ describe('what a manager dates before he was made a cashier', () => {
   });
 });
 
-test('what somebody did who has left since is read by those who run the outlet, whoever sends it', async () => {
-  const [manager, owner] = [await signIn('kwabena'), await signIn('abena', 'O4_WEB')];
-  const outbox_author_token = await tokenOf(manager);
-  const made = (row: PushedOperation) => ({ ...row, outbox_author_token, client_timestamp: toIso(Date.now() + 1) });
-  await cloud.advanceClock(HOUR_MS);
-  await owner.succeed('DELETE', `/stores/${owner.storeId}/staff/${demoMemberId('kwabena')}`);
-  const rows = [sale('s'), movement(-1, { reference_type: 'sale', reference_id: 's' }), movement(-40)].map(made);
-  await (await signIn('akosua')).push(...rows, made(ledgerRow('adjustment', -5000)), sale('her own'));
-  const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`);
-  const late = messages.filter(({ type }: { type: string }) => type === 'late_sales');
-  expect(late.map(({ body }: { body: string }) => body.match(/(?<=\d\d:\d\d: ).*/g))).toEqual([
-    ['sale #S, ₵32.00', 'change of the stock of Perfumed rice 1 kg', "₵50.00 off a customer's account"],
-  ]);
-});
+test.each(['manager', 'merchant_admin'])(
+  'what a %s did who has left since is read by those who run the outlet, whoever sends it',
+  async (role) => {
+    const owner = await signIn('abena', 'O4_WEB');
+    await owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('kwabena')}/role`, { role });
+    const manager = await signIn('kwabena');
+    const outbox_author_token = await tokenOf(manager);
+    const made = (row: PushedOperation) => ({ ...row, outbox_author_token, client_timestamp: toIso(Date.now() + 1) });
+    await cloud.advanceClock(HOUR_MS);
+    await owner.succeed('DELETE', `/stores/${owner.storeId}/staff/${demoMemberId('kwabena')}`);
+    const rows = [sale('s'), movement(-1, { reference_type: 'sale', reference_id: 's' }), movement(-40)].map(made);
+    await (await signIn('akosua')).push(...rows, made(ledgerRow('adjustment', -5000)), sale('her own'));
+    const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`);
+    const late = messages.filter(({ type }: { type: string }) => type === 'late_sales');
+    expect(late.map(({ body }: { body: string }) => body.match(/(?<=\d\d:\d\d: ).*/g))).toEqual([
+      ['sale #S, ₵32.00', 'change of the stock of Perfumed rice 1 kg', "₵50.00 off a customer's account"],
+    ]);
+  },
+);
 
 describe('a manager reads what a colleague sends in his name', () => {
   const greet = (till: TestTill) => till.succeed('POST', '/sync/schema-handshake', {});
