@@ -385,6 +385,24 @@ test('what its author may not do counts once somebody who may has sent it again 
   ]);
 });
 
+test('who manages another outlet reads what a colleague sends from here as theirs', async () => {
+  const { id: store_id } = DEMO_OUTLETS.tafo;
+  const hired = { firstName: 'Akosua', phone: DEMO_PEOPLE.akosua.phone, role: 'manager' };
+  await (await signIn('abena', 'O4_WEB')).succeed('POST', `/stores/${store_id}/staff/create-member`, hired);
+  await (await signIn('abena', 'O4_WEB')).succeed(
+    'DELETE',
+    `/stores/${DEMO_OUTLETS.adum.id}/staff/${demoMemberId('akosua')}`,
+  );
+  const till = await cloud.signIn('akosua', 'tafo');
+  const outbox_author_token = await tokenOf(till);
+  const made = { store_id, cashier_id: till.userId, created_at: toIso(Date.now()) };
+  await till.push(sale('sold', 1, made));
+  const voided = { ...sale('sold', 1, { ...made, payment_status: 'cancelled' }), outbox_author_token };
+  const sender = await signIn('yaw', till.deviceId);
+  expect(await sender.push({ ...voided, client_timestamp: made.created_at })).toMatchObject([{ success: true }]);
+  expect(await cloud.rows('messages')).toMatchObject([{ type: 'named_sales', store_id }]);
+});
+
 describe('who is taken off a team before their phone has a line again', () => {
   const { tafo } = DEMO_OUTLETS;
   const PHONE = 'H7_WEB_PHONE';

@@ -201,7 +201,8 @@ export function isForAuthorToRead(authored: AuthoredOperation, sender: Actor, ne
 
 /** Call with what `sender` has sent as a colleague's. It is their own where that colleague could not sell any more. */
 export function tellAuthor(authored: AuthoredOperation, sender: Actor): void {
-  if (authored.actor.userId !== sender.userId) tellAsTheirs({ ...authored, actor: sender }, authored.actor.userId);
+  const { store, userId } = authored.actor;
+  if (userId !== sender.userId) tellAsTheirs({ ...authored, actor: { ...sender, store } }, userId);
 }
 
 function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
