@@ -33,8 +33,15 @@ interface Change {
   alone: Omit<Step, 'person'>;
 }
 
-/** Such a word makes another record, and so does each call that names none. */
-const NEW_RECORD = /(^|[._])(id|entity_id|request_key|adjustment_id)$|^POST (?!.*\{(?!storeId))/;
+/**
+ * Such a word makes another record, and so does each call that names none. Other goods under a known id stand by themselves:
+ * a storekeeper has corrected the stock.
+ */
+const NEW_RECORD =
+  /(^|[._])(id|entity_id|request_key|adjustment_id)$|^inventory\.(quantity_change|reference_type|metadata\.counted_quantity)$|^POST (?!.*\{(?!storeId))/;
+
+/** What somebody was paid at the door is known by their word alone, and they may correct it. */
+const OWN_WORD = /^transactions\..*\.cash_paid_cents$|^sales\.(shipping_cents|delivery_payment_status)$/;
 
 const rowOf = (step: Step, index: number): PushedOperation => step.rows?.[index] as PushedOperation;
 
@@ -169,7 +176,7 @@ class Walk {
     const gained = Math.max(-lost, moneyTaken() - this.#honest.money);
     const isSuspect =
       said === 'again'
-        ? !NEW_RECORD.test(kind)
+        ? !NEW_RECORD.test(kind) && !OWN_WORD.test(kind)
         : said === 'instead' && this.#isOnRoad && isPaidMore(this.#paid, gained);
     if (lost <= ROUNDING && !isSuspect && !isOverstepped) return;
     const changes = differences(this.#honest.figures, figures());
