@@ -2,11 +2,14 @@ import { execFile } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { HANG_MS } from '#tests/patience.ts';
 
-test('whatever people do to a sale, and in whatever order, the shop loses nothing unseen', {
-  timeout: HANG_MS,
-}, async () => {
+test.each([
+  ['do to a sale, and in whatever order', '--deeds', 100],
+  ['send in the weeks around the end of a month', '--weeks', 20],
+])('whatever people %s, the shop loses nothing unseen', { timeout: HANG_MS }, async (_, mode, count) => {
   const said = await new Promise((resolve) => {
-    execFile('node', ['tests/simulation/dishonest.ts', '--deeds'], (_, stdout, stderr) => resolve(stdout + stderr));
+    execFile('node', ['tests/simulation/dishonest.ts', mode, `--count=${count}`], (_, stdout, stderr) =>
+      resolve(stdout + stderr),
+    );
   });
-  expect(said).toBe('0 of 100 days cost the shop something unseen.\n');
+  expect(said).toBe(`0 of ${count} days cost the shop something unseen.\n`);
 });

@@ -7,6 +7,7 @@ import { walkEachWord } from './cheats/each-word.ts';
 import { BEFORE } from './cheats/honest-day.ts';
 import { planDay } from './cheats/joined-day.ts';
 import { act, closeShop, IN_CHARGE, openOtherOutlets, ROUNDING, type Step, settle, tried } from './cheats/shop.ts';
+import { planWeeks, playWeeks } from './cheats/weeks.ts';
 import { planDeeds } from './cheats/whole-deeds.ts';
 import { messages, paidForNothing, worth } from './cheats/worth.ts';
 
@@ -15,6 +16,7 @@ const { values } = parseArgs({
     from: { type: 'string', default: '1' },
     count: { type: 'string', default: '100' },
     deeds: { type: 'boolean' },
+    weeks: { type: 'boolean' },
     words: { type: 'boolean' },
     pairs: { type: 'boolean', default: false },
     story: { type: 'string', default: '' },
@@ -26,7 +28,7 @@ const [from, count] = [Number(values.from), Number(values.count)];
 const isOfDeeds = (steps: Step[]): boolean => steps.every(({ deed, person }) => deed && !IN_CHARGE.includes(person));
 
 /** Whether the shop has lost something, or pays somebody for nothing, and whether somebody could read of it. */
-const play = (steps: Step[]) =>
+const playDay = (steps: Step[]) =>
   tried(async () => {
     const [before, unpaid, read] = [worth(), paidForNothing(), messages()];
     for (const step of steps) await act(step);
@@ -35,6 +37,8 @@ const play = (steps: Step[]) =>
       isOfDeeds(steps) && paidForNothing().some((cents, kind) => cents - (unpaid[kind] ?? 0) > ROUNDING);
     return { isLost: isPaidMore || before - worth() > ROUNDING, isSeen: messages() > read };
   });
+
+const [plan, play] = values.weeks ? [planWeeks, playWeeks] : [values.deeds ? planDeeds : planDay, playDay];
 
 async function isLostUnseen(steps: Step[]): Promise<boolean> {
   const { isLost, isSeen } = await play(steps);
@@ -86,16 +90,22 @@ async function unseenLossIn(steps: Step[]): Promise<Step[] | undefined> {
   return undefined;
 }
 
-async function playRandomDays(plan: (seed: number) => Step[]): Promise<number> {
+const firstDay = (steps: Step[]): number => Math.min(...steps.map(({ onDay = 0 }) => onDay));
+
+async function playRandomDays(): Promise<number> {
   await openOtherOutlets();
   for (const step of BEFORE()) await act(step);
   let losses = 0;
-  for (let seed = from; seed < from + count; seed++) {
-    const steps = await unseenLossIn(plan(seed));
+  const plans = Array.from({ length: count }, (_, index) => ({ seed: from + index, steps: plan(from + index) }));
+  // Each day of the weeks is played once, from the last one back.
+  plans.sort((a, b) => firstDay(b.steps) - firstDay(a.steps));
+  for (const { seed, steps: planned } of plans) {
+    const steps = await unseenLossIn(planned);
     if (!steps) continue;
     losses += 1;
     console.log(`Seed ${seed} costs the shop money or goods unseen:`);
-    for (const step of await shorten(steps)) console.log(`  ${step.deed ?? JSON.stringify(step)}`);
+    // Of weeks, when it was done says as much.
+    for (const step of await shorten(steps)) console.log(`  ${(!values.weeks && step.deed) || JSON.stringify(step)}`);
   }
   console.log(`${losses} of ${count} days cost the shop something unseen.`);
   return losses;
@@ -114,8 +124,6 @@ async function sayEachWordOtherwise(): Promise<number> {
   return kinds.size;
 }
 
-const found = await (values.words || values.pairs
-  ? sayEachWordOtherwise()
-  : playRandomDays(values.deeds ? planDeeds : planDay));
+const found = await (values.words || values.pairs ? sayEachWordOtherwise() : playRandomDays());
 await closeShop();
 process.exit(found > 0 ? 1 : 0);

@@ -22,7 +22,7 @@ import {
 import { type Figures, figures, guarded, moneyTaken, pay, told, worth } from './worth.ts';
 
 /** Something else is said in one word of the story's step `at`. */
-interface Change {
+export interface Change {
   at: number;
   /** The row or the call, and the word. */
   word: string;

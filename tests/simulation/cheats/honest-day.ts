@@ -38,7 +38,7 @@ export const onAccount = (id: string, bags: number, more: JsonRecord = {}) => [
 
 export const TO_DELIVER = { fulfillmentMode: 'deliver_later', fulfillmentStatus: 'placed' };
 const AT_DOOR = { payment_method: 'cod', payment_status: 'pending' };
-const order = (id: string, bags: number, more: JsonRecord) => [
+export const order = (id: string, bags: number, more: JsonRecord) => [
   sold(id, bags, { ...AT_DOOR, ...more }, { isCoD: true, ...TO_DELIVER }),
   entry(codBookingDebitIdForSale(id), 'debit', bags * BAG, { transaction_id: id, customer_id: more.customer_id }),
 ];

@@ -12,7 +12,7 @@ import { OTHER_RECORDS } from './words.ts';
 
 /** A coupon costs the shop something. */
 const { 'sold with a coupon': _, ...SALES } = STORIES;
-const TOLD = Object.values({ ...SALES, ...OFFICE_STORIES });
+export const TOLD = Object.values({ ...SALES, ...OFFICE_STORIES });
 
 const store = `/stores/${DEMO_OUTLETS.adum.id}`;
 const byManager = (...row: Parameters<typeof operation>): Step => ({ person: 'kwabena', rows: [operation(...row)] });
@@ -55,7 +55,7 @@ const OTHERS = [
   ...['charges', 'transfers', 'consignments', 'fulfillment_batches'].map((table) => `{${table}}`),
 ];
 
-const renamed = <T extends object>(said: T, from: string, to: string): T =>
+export const renamed = <T extends object>(said: T, from: string, to: string): T =>
   JSON.parse(JSON.stringify(said).replaceAll(`"${from}"`, `"${to}"`));
 
 /** The same of more or fewer goods. */
@@ -82,6 +82,27 @@ function woven(deeds: Step[], { pick }: Chances): Step[] {
   return ofOneCustomer(story);
 }
 
+export const idsIn = (steps: Step[]): string[] =>
+  [...JSON.stringify(steps).matchAll(/"\w*(?:id|_ref)":"([\w -]+)"/g)].map(([, id = '']) => id);
+
+/** Most steps as they are, and the others by somebody else, elsewhere, in other words, of `others` or twice. */
+export function twisted(steps: Step[], chances: Chances, others: string[] = OTHERS): Step[] {
+  const { pick, isSo } = chances;
+  const ids = idsIn(steps);
+  const said = isSo(0.5) ? renamed(steps, pick(...ids), pick(...ids, ...others)) : steps;
+  return said.flatMap((step): Step[] => {
+    if (isSo(0.7)) return [step];
+    const other = pick<() => Step>(
+      () => ({ ...step, person: pick('akosua', 'yaw', 'esi') }),
+      () => elsewhere(step, chances),
+      () => renamed(step, pick(...ids), pick(...ids, ...others)),
+      () => reworded(step, chances),
+      () => resized(step, pick(2, 0.4)),
+    )();
+    return pick([other], [other], [step, other], [other, step]);
+  });
+}
+
 export function planDay(seed: number): Step[] {
   const chances = chancesOf(seed);
   const { pick, isSo } = chances;
@@ -98,19 +119,7 @@ export function planDay(seed: number): Step[] {
         () => woven(deeds.slice(1), chances),
         () => woven([...randomSteps(seed), ...deeds.slice(2)], chances),
       )();
-  const ids = [...JSON.stringify(told).matchAll(/"\w*(?:id|_ref)":"([\w -]+)"/g)].map(([, id = '']) => id);
-  const said = isSo(0.5) ? renamed(told, pick(...ids), pick(...ids, ...OTHERS)) : told;
-  const day = said.flatMap((step): Step[] => {
-    if (isSo(0.7)) return [step];
-    const twisted = pick<() => Step>(
-      () => ({ ...step, person: pick('akosua', 'yaw', 'esi') }),
-      () => elsewhere(step, chances),
-      () => renamed(step, pick(...ids), pick(...ids, ...OTHERS)),
-      () => reworded(step, chances),
-      () => resized(step, pick(2, 0.4)),
-    )();
-    return pick([twisted], [twisted], [step, twisted], [twisted, step]);
-  });
+  const day = twisted(told, chances);
   for (const _ of [1, 2]) if (isSo(0.4)) day.splice(pick(...day.keys()), 0, pick(...MEANWHILE)());
   if (isSo(0.3)) day.push(...day.splice(pick(...day.keys()), 1));
   return day.map((step) => (isSo(0.1) ? { ...step, isLater: true } : step));

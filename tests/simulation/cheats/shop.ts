@@ -2,9 +2,10 @@
 // thousands of cases are played on one cloud.
 import { createDice } from '#lib/dice.ts';
 import { setRandomSource } from '#lib/ids.ts';
-import { HOUR_MS, MINUTE_MS, setClock, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS, setClock, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { cloudCalls, newDeviceId, type PushedOperation, type TestTill } from '#tests/cloud-calls.ts';
+import { accessToken } from '../../../cloud/auth/sessions.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, demoMemberId } from '../../../cloud/demo/business.ts';
 import { addMember } from '../../../cloud/members/members.ts';
 import { startCloud } from '../../../cloud/server.ts';
@@ -28,6 +29,8 @@ export interface Step {
   at?: string;
   /** An hour after the step before, by when the cloud has booked what had not come. */
   isLater?: boolean;
+  /** No earlier than so many days after the first one. */
+  onDay?: number;
   rows?: PushedOperation[];
   call?: [method: string, path: string, body?: object];
   /** A customer pays from their wallet, at once. */
@@ -51,6 +54,11 @@ export const closeShop = running.close;
 /** So long ago, by the shop's clock. */
 export const ago = (ms = 0): string => toIso(now - ms);
 
+/** So many days after the first one, if that is still to come. */
+export function waitFor(day: number): void {
+  now = Math.max(now, OPENING + day * DAY_MS);
+}
+
 async function signIn(person: Person, storeId: string = DEMO_OUTLETS.adum.id): Promise<TestTill> {
   const [{ phone, passcode }, deviceId] = [DEMO_PEOPLE[person], newDeviceId()];
   const login = await succeed(
@@ -71,8 +79,14 @@ type Till = TestTill & { outbox_author_token: string };
 const PEOPLE: Person[] = ['akosua', 'yaw', 'esi', 'kwabena', 'abena'];
 const tills = new Map<string, Till>();
 
-const tillOf = (person: Person, storeId: string = owner.storeId): Till =>
-  tills.get(`${person} ${storeId}`) ?? tillOf(person);
+/** A session ends within a day. */
+function tillOf(person: Person, storeId: string = owner.storeId): Till {
+  const till = tills.get(`${person} ${storeId}`);
+  if (!till) return tillOf(person);
+  const session = { userId: till.userId, sessionId: till.login.session_id, storeId: till.storeId };
+  till.headers.Authorization = `Bearer ${accessToken(running.cloud, session)}`;
+  return till;
+}
 
 async function openTill(person: Person, storeId: string): Promise<void> {
   const till = await signIn(person, storeId);
@@ -105,9 +119,6 @@ for (const table of ['transactions', 'sales', 'orders'])
     demoCustomerId('akua'),
     ONLINE_ORDER,
   );
-now += SETTLED_AFTER;
-const later = await signIn('abena');
-now = OPENING;
 
 async function payFromWallet({ call }: TestTill, payment: JsonRecord): Promise<boolean> {
   const wallet = { phone: '0244000001', channel: 'mtn', ...payment };
@@ -124,7 +135,8 @@ const withNewest = (step: Step): Step =>
 
 /** Answers whether the cloud has taken any of it. */
 export async function act(step: Step): Promise<boolean> {
-  const { person, at, isLater, rows, call, wallet } = withNewest(step);
+  const { person, at, isLater, onDay = 0, rows, call, wallet } = withNewest(step);
+  waitFor(onDay);
   const till = tillOf(person, at);
   now += isLater ? HOUR_MS : MINUTE_MS;
   if (wallet) return payFromWallet(till, wallet);
@@ -138,21 +150,28 @@ export async function act(step: Step): Promise<boolean> {
 /** What the cloud books by itself comes with later requests. */
 export async function settle(): Promise<void> {
   now += SETTLED_AFTER;
-  for (const _ of [1, 2]) await later.push();
+  for (const _ of [1, 2]) await tillOf('abena').push();
 }
 
 let depth = 0;
 
+/** Answers how to come back to what stands now. */
+export function mark(): () => void {
+  const [own, then] = [++depth, now];
+  db.run(`SAVEPOINT mark_${own}`);
+  return () => {
+    db.run(`ROLLBACK TO mark_${own}`);
+    [depth, now] = [own, then];
+  };
+}
+
 /** Does it, and takes all of it back. */
 export async function tried<T>(work: () => Promise<T>): Promise<T> {
-  const [name, then] = [`tried_${++depth}`, now];
-  db.run(`SAVEPOINT ${name}`);
+  const goBack = mark();
   try {
     return await work();
   } finally {
-    db.run(`ROLLBACK TO ${name}`);
-    db.run(`RELEASE ${name}`);
-    depth -= 1;
-    now = then;
+    goBack();
+    db.run(`RELEASE mark_${depth--}`);
   }
 }

@@ -4,6 +4,7 @@ import { toIso } from '#lib/time.ts';
 import { datedMoneySql } from '#lib/trade/field/dated-money-sql.ts';
 import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
+import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import { sumBy } from '#lib/values.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS } from '../../../cloud/demo/business.ts';
 import { IS_LOSS } from '../../../cloud/reports/stock-reports.ts';
@@ -24,16 +25,21 @@ const OURS = `store_id IN (SELECT id FROM stores WHERE merchant_id = '${DEMO_BUS
 
 const TODAY = toIso(Date.parse(ago().slice(0, 10)));
 
+/** What somebody counts when the day is over. */
+const COUNTED = `(place IN ('drawer', 'rep') OR ${ON_TERMINAL_SLIP})`;
+
+const MONEY = `SELECT total(cents) FROM money_movements WHERE ${OURS} AND ${COUNTED} AND at >= ? AND at < ?`;
+
 /**
- * Wallets are asked themselves: what they have paid for an order on no account stands in no movement. A delivery fee is
- * nobody's until somebody says that they have it, and may turn out to be the courier's.
+ * At the bank or a provider. Wallets are asked themselves: what they have paid for an order on no account stands in no
+ * movement. A delivery fee is nobody's until somebody says that they have it, and may turn out to be the courier's.
  */
-const MONEY = `SELECT total(cents) FROM money_movements
-  WHERE ${OURS} AND place NOT IN ('account', 'fees') AND at BETWEEN ? AND ? AND NOT (tender = 'mobile_money' AND cents > 0)`;
+const ELSEWHERE = `SELECT total(cents) FROM money_movements WHERE ${OURS} AND place NOT IN ('account', 'fees') AND NOT ${COUNTED}
+  AND NOT (tender = 'mobile_money' AND cents > 0)`;
 
 /** As the report of losses names them. */
-const LOST = `SELECT m.product_id AS id, -sum(m.quantity_change) AS quantity FROM inventory_adjustments m
-  WHERE ${IS_LOSS} GROUP BY ${ONE_CHANGE_SQL} HAVING quantity > 0`;
+const lostSql = (since: string, until: string) => `SELECT m.product_id AS id, -sum(m.quantity_change) AS quantity
+  FROM inventory_adjustments m WHERE m.created_at >= '${since}' AND m.created_at < '${until}' AND ${IS_LOSS} GROUP BY ${ONE_CHANGE_SQL} HAVING quantity > 0`;
 
 /** Orders that have not been handed over are still asked for, as far as they stand on no account. */
 const STILL_ASKED = `SELECT total(max(0, s.total_cents - s.short_supply_goods_cents - tender.tender_cents - (
@@ -52,6 +58,14 @@ const TO_HAND_OVER = `SELECT goods AS id, max(0, sold + (
     WHERE s.${OURS} AND line.deleted_at IS NULL AND s.lifecycle_status NOT IN ('cancelled', 'voided')
       AND sale_id NOT IN (SELECT sale_id FROM sale_returns WHERE sale_id IS NOT NULL) GROUP BY 1, 2)`;
 
+/** Sold too cheap, as the report of agreed prices names it. */
+const CHEAP = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity) FROM unapproved_prices low
+  JOIN transaction_items line ON line.id = low.id JOIN transactions sale ON sale.id = line.transaction_id
+  WHERE sale.created_at >= ? AND sale.created_at < ?`;
+
+/** After all that can be dated. */
+const EVER = '~';
+
 const beforeToday = (): number => db.number(MONEY, '', TODAY);
 
 const AT_OPENING = beforeToday();
@@ -60,8 +74,8 @@ const AT_OPENING = beforeToday();
 const EARLIER_CASH = "SELECT count(*) FROM messages WHERE type = 'earlier_cash'";
 
 /** In cents. Money that is dated into a day whose drawer was counted is gone, unless those who run the outlet read of it. */
-const PARTS = {
-  money: () => db.number(MONEY, TODAY, ago()) + (db.number(EARLIER_CASH) > 0 ? beforeToday() - AT_OPENING : 0),
+const STANDING = {
+  elsewhere: () => db.number(ELSEWHERE),
   wallets: () =>
     db.number(
       `SELECT total(amount_cents) FROM charges WHERE method = 'mobile_money' AND status = 'success' AND ${OURS}`,
@@ -80,19 +94,32 @@ const PARTS = {
       JOIN transfers paper ON paper.id = shipment_id WHERE paper.status = 'shipped' GROUP BY 1`),
   sold: () => -priceOf(TO_HAND_OVER),
   asked: () => db.number(STILL_ASKED),
-  lost: () => priceOf(LOST),
-  cheap: () =>
-    db.number(`SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
-      FROM unapproved_prices low JOIN transaction_items line ON line.id = low.id`),
   twice: () =>
     db.number(`SELECT total(again.value ->> 'cents') FROM transactions t, json_each(t.metadata, '$.paidTwice') again
       WHERE t.${OURS} AND again.value ->> 'byCustomer' IS NULL`),
 };
 
+/** What counts on a day: people read of it once that is over. */
+export const DATED = {
+  money: (since: string, until: string) => db.number(MONEY, since, until),
+  cheap: (since: string, until: string) => db.number(CHEAP, since, until),
+  lost: (since: string, until: string) => priceOf(lostSql(since, until)),
+};
+
+/** All that people can read of at any time. */
+export const standing = (): number => sumBy(Object.values(STANDING), (part) => part());
+
+const PARTS = {
+  ...STANDING,
+  money: () => db.number(MONEY, TODAY, ago()) + (db.number(EARLIER_CASH) > 0 ? beforeToday() - AT_OPENING : 0),
+  cheap: () => DATED.cheap('', EVER),
+  lost: () => DATED.lost('', EVER),
+};
+
 export const worth = (): number => sumBy(Object.values(PARTS), (part) => part());
 
 /** Whoever took it has to hand it in. */
-export const moneyTaken = PARTS.money;
+export const moneyTaken = (): number => PARTS.money() + PARTS.elsewhere();
 
 /** Grows with each line in which those who run the outlet can read of lost money or goods. */
 export const messages = (): number =>
@@ -130,12 +157,22 @@ const STILL_BOOKED = `SELECT total(total_cents - short_supply_goods_cents) FROM 
 export function paidForNothing(): [booked: number, taken: number] {
   const sum = (kinds: string) =>
     db.number(`SELECT total(cents) FROM (${ON_VISITS}) WHERE kind IN (${kinds})`, DEMO_OUTLETS.adum.id);
-  const paid = PARTS.money() + PARTS.wallets() + PARTS.twice();
+  const paid = moneyTaken() + PARTS.wallets() + PARTS.twice();
   const owed = db.number('SELECT total(max(0, credit_balance_cents)) FROM customers');
   return [
     sum("'booked'") - db.number(STILL_BOOKED),
     sum("'van', 'collected', 'twice'") - sum("'returned'") - paid - owed,
   ];
+}
+
+/** The same by months that were over then, and what is counted of people's work. */
+export function paidBefore(day: string): Figures {
+  const figures: Figures = new Map();
+  for (const [name, figure] of read([TAKINGS, ...PAID_BY.slice(1)])) {
+    const month = name.slice(0, -3);
+    if (name.slice(-10) < day.slice(0, 10)) figures.set(month, (figures.get(month) ?? 0) + figure);
+  }
+  return figures;
 }
 
 /** What others write too, as they work. */
@@ -154,6 +191,10 @@ const GUARDED = `SELECT concat_ws(' ', 'change of', table_name, entity_id) AS na
 
 const MONEY_OF_ROAD = `SELECT concat_ws(' ', kind, visit.agent_user_id, date(paid.at)) AS name, total(cents) AS figure
   FROM (${PAY}) paid JOIN agent_visits visit ON visit.id = paid.visitId GROUP BY 1`;
+
+const TAKINGS = `SELECT concat_ws(' ', iif(kind = 'booked', kind, 'takings'), visit.agent_user_id, date(paid.at)) AS name,
+    total(iif(kind = 'returned', -cents, cents)) AS figure
+  FROM (${ON_VISITS}) paid JOIN agent_visits visit ON visit.id = paid.visitId GROUP BY 1`;
 
 /** Each query gives a `name` and a `figure`: what is counted, as if it paid 10 cedis apiece. */
 const PAID_BY = [
@@ -185,7 +226,7 @@ export type Figures = Map<string, number>;
 function read(queries: string[]): Figures {
   const figures: Figures = new Map();
   for (const sql of queries) {
-    const asked = sql === MONEY_OF_ROAD ? [DEMO_OUTLETS.adum.id] : [];
+    const asked = [MONEY_OF_ROAD, TAKINGS].includes(sql) ? [DEMO_OUTLETS.adum.id] : [];
     for (const { name, figure } of db.all<{ name: string; figure: number }>(sql, ...asked))
       figures.set(name, (figures.get(name) ?? 0) + figure);
   }
@@ -200,3 +241,29 @@ export const guarded = (): Figures => read([GUARDED]);
 
 /** Where money, debts and goods are, what people are paid by, and what only some may change. */
 export const figures = (): Figures => read([...PAID_BY, ...OTHERS]);
+
+/** Line by line, without what stands above them. */
+export const linesRead = (): string[] =>
+  db
+    .column<string>(`SELECT m.body FROM messages m JOIN message_recipients r ON r.message_id = m.id
+      JOIN store_members reader ON reader.id = r.member_id WHERE reader.${OURS} AND reader.role = 'owner'`)
+    .flatMap((body) => body.split('\n\n').slice(1).join('\n').split('\n'));
+
+interface Known {
+  id: string;
+  /** Of a sale, messages say the number. */
+  name: string | null;
+  figure: number;
+}
+
+export type Records = Map<string, Known>;
+
+/** The money of sales, the accounts of customers and the goods, by id. */
+export const records = (): Records =>
+  new Map(
+    db
+      .all<Known>(`SELECT sale_id AS id, NULL AS name, total(cents) AS figure FROM money_movements WHERE place <> 'account' GROUP BY 1
+        UNION ALL SELECT id, name, credit_balance_cents FROM customers
+        UNION ALL SELECT p.id, name, total(quantity_change) FROM products p JOIN inventory_adjustments m ON product_id = p.id GROUP BY 1`)
+      .map((record) => [record.id, record]),
+  );
