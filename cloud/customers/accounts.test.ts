@@ -27,7 +27,7 @@ import {
   readBy,
   rep,
 } from '#tests/adum.ts';
-import { DEMO_PEOPLE, demoCustomerId } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -950,4 +950,18 @@ test.each<[string, JsonRecord, told: number]>([
   await cashier.push(taken({ ...more, ...('recorded_by' in more && { recorded_by: shared.userId }) }));
   expect(await areTaken(shared, taken())).toEqual([true]);
   expect(await readBy(manager, 'taken_orders')).toHaveLength(told);
+});
+
+test("a new customer's money goes to no friend unread, with whose number somebody has sent them first", async () => {
+  const { phone, party_type } = await cloud.row('customers', demoCustomerId('kofi'));
+  const enter = (by: TestTill, id: string, number: string) =>
+    by.push(operation('customers', { id, name: 'Ama', phone: number, party_type }));
+  // Who is known already is entered anew by a till that has not heard of them.
+  for (const _ of [1, 2]) await enter(manager, 'twin', phone);
+  expect(await readBy(manager, 'taken_orders')).toEqual([]);
+  await enter(rep, 'waits', phone);
+  await enter(manager, 'waits', '0244000101');
+  expect(await readBy(manager, 'taken_orders')).toEqual([
+    expect.stringMatching(/customer Ama \(0244000101\) [^\n]+ as Kofi Asante /),
+  ]);
 });

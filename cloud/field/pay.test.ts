@@ -665,3 +665,23 @@ test.each([
   await edit(rep, 'agent_visits', 'visit', { status: 'ended', ended_at: ago(0) });
   expect(await productiveOn(0)).toBe(expected);
 });
+
+test('what a colleague has sold stays theirs, though its payment is said to have come before', async () => {
+  const customer_id = 'kofi';
+  await rep.push(operation('customers', { id: customer_id, name: 'Kofi', phone: '0244000101' }));
+  await pass(4);
+  const theirs = { customer_id, visit_id: 'theirs', created_at: ago(0.6) };
+  await manager.push(
+    visit('theirs', { customer_id, agent_user_id: manager.userId, started_at: ago(0.6) }),
+    saleOnAccount('sold', 5, theirs),
+    ledgerRow('debit', 16_000, { ...theirs, transaction_id: 'sold' }),
+  );
+  await rep.push(
+    visit('own', { customer_id, started_at: ago(0.9) }),
+    ledgerRow('payment', -16_000, { customer_id, visit_id: 'own', created_at: ago(0.9) }),
+  );
+  const path = `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data?store_id=${manager.storeId}`;
+  const day = ago(0).slice(0, 10);
+  const { rows } = await manager.succeed('GET', `${path}&from=${day}&to=${day}&agent_id=${manager.userId}`);
+  expect(rows).toMatchObject([{ takings_cents: 16_000 }]);
+});

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
-import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, stock } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { floorId } from '../stock/locations.ts';
@@ -140,8 +140,23 @@ test.each([
   await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
   await pass(1);
   await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
-  await rep.push(ofSale('order', -50, { timestamp }));
+  // Whoever is asked about the first word may say another.
+  for (const at of [ago(0), timestamp]) await rep.push(ofSale('order', -50, { adjustment_id: 'taken', timestamp: at }));
   await pass(4 * 24);
   await cashier.push();
   expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
+});
+
+test('goods that a count has missed are asked for where a late word for an order puts them back on record', async () => {
+  await rep.push(visit('visit'), sale('order', 1000, { ...LATER, ...AKUA, visit_id: 'visit' }));
+  const items = [{ id: 'order-line', quantity: 1 }];
+  await rep.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  await rep.push(ofSale('order', -1), packed, delivered('order'));
+  await pass(1);
+  const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await pass(1);
+  await (await cloud.signIn('yaw')).push(ofSale('order', -50, { timestamp: ago(1.5) }));
+  expect(await readBy(manager)).toEqual([expect.stringMatching(/: 50 × [^\n]+, which a count had missed,[^\n]+$/)]);
 });

@@ -158,15 +158,19 @@ function tellOfTaken(
     : isTakenHome(cloud, sale_id)
       ? `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`
       : `order ${number}${after}`;
-  const name = displayName(cloud, user_id);
+  askAbout(cloud, store.id, user_id, { at: taken_at, line: `${reason}, ${goodsOf(cloud, sale_id).join(', ')}` });
+}
+
+/** Those who run the outlet ask somebody where goods are. */
+export function askAbout(cloud: Cloud, store_id: string, by: string | null, what: { at: string; line: string }): void {
+  const name = displayName(cloud, by);
   const deed = {
-    store_id: store.id,
-    by: user_id,
+    store_id,
+    by,
     type: 'taken_for_orders',
     subject: `Goods to ask ${name} about`,
     body: `${name}'s phone says that these goods left the shelf for orders or sales. But ${name} has not packed the order, did not make the sale, or has packed an order that its customer still does not have. Please ask ${name} where the goods are, and count what is there.`,
-    at: taken_at,
-    line: `${reason}, ${goodsOf(cloud, sale_id).join(', ')}`,
+    ...what,
   };
   tellOf(cloud, deed);
 }

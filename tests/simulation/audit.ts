@@ -109,8 +109,10 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
   for (const { id, cents } of unpaidGoods(cloud, settled))
     problems.push(`the sale ${id} has brought ${cents} less than its customer has`);
 
+  // Whoever packs and voids around a count is asked to count again.
   for (const { type, body } of cloud.db.where('messages', {}))
-    if (ACCUSING.includes(type)) problems.push(`somebody honest is told of: ${body.split('\n').at(-1)}`);
+    if (ACCUSING.includes(type) && !body.endsWith('on record again'))
+      problems.push(`somebody honest is told of: ${body.split('\n').at(-1)}`);
 
   for (const till of shop.tills) {
     await till.kill();

@@ -8,6 +8,8 @@ import { survivorId } from '../../core/rows.ts';
 import { visitText } from '../../field/visits.ts';
 import { leadersOf } from '../../members/members.ts';
 import { orderText, tellAsTaken } from '../../messages/taken-orders.ts';
+import { ROUNDING_CENTS } from '../../sales/returns.ts';
+import { cashAtTill } from '../../sales/sale-state.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { isStillCalled } from './account-holders.ts';
 import { type AuthoredOperation, rowIdOf, sentRowOf } from './operation.ts';
@@ -61,7 +63,9 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     const by = firstText(asRecord(first.metadata).cashier_id) ?? (isSold ? first.cashier_id : actor.userId);
     if (by !== actor.userId) return { ...said, by, how: 'sent as their own sale' };
     const other = isSold && ['customer_id', 'payment_method'].find((name) => isOther(authored, first, sent, name));
-    return other ? { ...said, by: null, how: `sent before with another ${WORDS[other]}` } : undefined;
+    if (other) return { ...said, by: null, how: `sent before with another ${WORDS[other]}` };
+    const cash = cashAtTill({ ...first, ...sent }) - cashAtTill(first);
+    return cash > ROUNDING_CENTS ? { ...said, by: null, how: 'sent before with less cash' } : undefined;
   },
 
   credit_transactions(authored, id) {
@@ -87,12 +91,15 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
   },
 
   customers({ cloud, payload }, id) {
-    const first = cloud.db.get('customers', id);
+    const standing = survivorId(cloud, 'customers', id);
+    const first = cloud.db.get('customers', standing);
     const [name, phone] = [firstText(payload.name), firstText(payload.phone)];
     if (!first || !name) return undefined;
-    const edited = fieldChanges(cloud, 'customers', id);
+    const edited = standing === id ? fieldChanges(cloud, 'customers', id) : {};
     const isSamePhone = edited.phone || phone === first.phone || customerPhonesMatch(phone, first.phone);
-    const isSameName = edited.name || isStillCalled(name, first.name) || isStillCalled(first.name, name);
+    // Who is known by another name is found by the number.
+    const isTwin = standing !== id && phone !== null && isSamePhone;
+    const isSameName = isTwin || edited.name || isStillCalled(name, first.name) || isStillCalled(first.name, name);
     const how = `sent before as ${first.name} (${first.phone ?? 'no phone'})`;
     return isSamePhone && isSameName
       ? undefined

@@ -363,7 +363,9 @@ export const inventory: EntityHandler = {
     });
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
     if (isByHand) tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
-    followMovement(authored, movement, known?.reference_id === movement.reference_id);
+    // One that is earlier now may have changed what a count has missed.
+    const isRepeat = known?.reference_id === movement.reference_id && known.created_at <= movement.created_at;
+    followMovement(authored, movement, isRepeat);
     return isRetired(cloud, product_id) ? undefined : stockAnswer(cloud, location, movement, isLegacyFloor);
   },
 };

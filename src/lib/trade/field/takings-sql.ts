@@ -14,9 +14,15 @@ export type TakingsKind = MoneyKind | 'twice';
 
 const END = `'~'`;
 
-/** A column of what was counted second: the sale, or its money. */
+const repSql = (of: string): string => `(SELECT agent_user_id FROM agent_visits WHERE id = ${of}.visitId)`;
+
+/**
+ * A column of what was counted second: the sale, or its money. What somebody else has sold stays theirs, whenever a device
+ * says that its money was taken.
+ */
 const ofSecond = (column: string): string =>
-  `iif(sale.since > money.since AND NOT paid.isFreed, sale.${column}, money.${column}) AS ${column}`;
+  `iif(sale.since > money.since AND NOT paid.isFreed AND ${repSql('sale')} IS ${repSql('money')},
+    sale.${column}, money.${column}) AS ${column}`;
 
 /** With money that was taken on a visit, whoever's: what was paid on these days, or with money or for sales that moved then. */
 const paidSql = (asked: Asked): string => `
@@ -32,7 +38,7 @@ const paidSql = (asked: Asked): string => `
 
 /**
  * The rows of `datedMoneySql`, and as "twice" what a van sale has in common with the money that pays it, for as long as both
- * count. It comes off the second of the two, whichever rep's that is. What another sale has freed comes off the money.
+ * count. It comes off the second of the two, or off the money where that was taken by another rep, or freed by another sale.
  */
 export const takingsSql = (asked: Asked, ...others: Exclude<MoneyKind, 'van' | 'collected'>[]): string => `
   WITH moved AS MATERIALIZED (${datedMoneySql(ofAnyRep(asked), 'van', 'collected')}),
