@@ -481,6 +481,7 @@ export const consignments = table({
   id: key,
   store_id: text,
   supplier_id: text.orNull,
+  ordered_by: text.orNull,
   reference_number: text,
   expected_delivery_date: text.orNull,
   destination_location_id: text,

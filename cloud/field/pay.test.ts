@@ -685,3 +685,18 @@ test('what a colleague has sold stays theirs, though its payment is said to have
   const { rows } = await manager.succeed('GET', `${path}&from=${day}&to=${day}&agent_id=${manager.userId}`);
   expect(rows).toMatchObject([{ takings_cents: 16_000 }]);
 });
+
+test.each([
+  ['for a part, and cash for the rest', 1000, 15_000],
+  ['for all of it, though it was paid in cash', 16_000, 16_000],
+])('a van sale counts once with the money that has paid it, beside a cheque %s', async (_, byCheque, inCash) => {
+  const kofi = { customer_id: 'kofi' };
+  await rep.push(visit('visit', kofi), operation('customers', { id: 'kofi', name: 'Kofi', phone: '0244000101' }));
+  await rep.push(
+    saleOnAccount('sold', 5, { ...kofi, visit_id: 'visit' }),
+    ledgerRow('debit', 16_000, { ...kofi, transaction_id: 'sold' }),
+    ledgerRow('cheque', -byCheque, { ...kofi, transaction_id: 'sold', cheque_details: { status: 'pending' } }),
+    ledgerRow('payment', -inCash, { ...kofi, visit_id: 'visit' }),
+  );
+  expect(await figures()).toMatchObject({ takings_cents: 16_000 });
+});

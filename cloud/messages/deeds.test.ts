@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cashier, cloud, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, messages, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
@@ -259,6 +259,11 @@ test.each<[string, (id: string, by: TestTill) => PushedOperation, RegExp]>([
     (id, by) => operation('customers', { id, name: id, phone: `02440${id.length}${by === rep ? '1111' : '2222'}` }),
     /customer taken [^\n]+ of Kwabena [^\n]+ sent before as taken \(0244051111\)$/,
   ],
+  [
+    'recruit',
+    (id, by) => operation('customers', { id, name: id, phone: `0244${id.length}33333`, created_by: by.userId }),
+    /customer taken of Kwabena [^\n]+ sent as brought in by themselves$/,
+  ],
 ])("whoever has sent a colleague's waiting %s in other words is read about", async (_, row, told) => {
   await rep.push(visit('of the rep', { status: 'ended', ended_at: ago(0) }));
   await manager.push(row('own', manager));
@@ -281,4 +286,19 @@ test('a manager reads what is decided in their name beside what everybody may sa
   const metadata = { paidTwice: { [time]: { closedAt: ago(0), end: 'came_back' } }, assignedTo: 'nobody' };
   await cashier.push({ ...sale('order', 5, { metadata }), outbox_author_token, client_timestamp: ago(1) });
   expect(await readBy(manager, 'named_sales')).toHaveLength(1);
+});
+
+test('whoever calls off a delivery that somebody else has ordered is read about', async () => {
+  const keeper = await signInKeeper();
+  const cancel = async (by: TestTill) => {
+    const items = [{ product_id: RICE, quantity_ordered: 500 }];
+    const { id } = await by.succeed('POST', '/consignments', { items });
+    await keeper.succeed('POST', `/consignments/${id}/cancel`);
+  };
+  await cancel(keeper);
+  expect(await readBy(manager)).toEqual([]);
+  await cancel(manager);
+  expect(await readBy(manager)).toEqual([
+    expect.stringMatching(/: delivery CN-[^\n]+ of Kwabena [^\n]+ 500 × [^\n]+$/),
+  ]);
 });

@@ -158,7 +158,7 @@ const moved = {
 const ALREADY_MOVED = 'ALREADY_MOVED: The goods have moved already.';
 
 const order = {
-  ...columnsOf('consignments', 'allocations'),
+  ...columnsOf('consignments', 'allocations', 'ordered_by'),
   status: oneOf('draft', 'ordered', 'received', 'cancelled'),
   vendor_name: orNull(text),
   total_cost: note(maybe(cents), 'left out for those who may not see costs'),

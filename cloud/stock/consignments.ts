@@ -1,4 +1,4 @@
-import { withoutDust } from '#lib/quantity.ts';
+import { quantityText, withoutDust } from '#lib/quantity.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { changeProduct, passCostOn } from '../catalog/products.ts';
@@ -11,6 +11,8 @@ import type { Row } from '../core/tables.ts';
 import { type Actor, actorAt } from '../members/access.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, entry } from '../members/entries.ts';
+import { displayName } from '../members/members.ts';
+import { tellOf } from '../messages/send.ts';
 import { consignmentCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
 import { tellIfReceivedTwice } from './received-twice.ts';
@@ -25,7 +27,7 @@ const tell = (cloud: Cloud, { id, status, store_id }: Consignment): void =>
   cloud.announce({ audience: store_id, event: 'consignment:update', payload: { id, status } });
 
 const summary = (cloud: Cloud, consignment: Consignment) => ({
-  ...omit(consignment, ['allocations']),
+  ...omit(consignment, ['allocations', 'ordered_by']),
   vendor_name: cloud.db.get('suppliers', consignment.supplier_id)?.name ?? null,
   total_cost: Math.round(sumBy(linesOf(cloud, consignment.id), (line) => line.quantity * (line.cost_per_unit ?? 0))),
 });
@@ -43,6 +45,7 @@ export function orderConsignment(cloud: Cloud, actor: Actor, form: JsonRecord): 
   const consignment = create(cloud, 'consignments', {
     store_id: store.id,
     supplier_id,
+    ordered_by: actor.userId,
     reference_number: firstText(form.reference_number) ?? `CN-${String(number).padStart(4, '0')}`,
     expected_delivery_date: firstText(form.expected_delivery_date),
     destination_location_id: requireLocation(cloud, store, form.destination_location_id).id,
@@ -62,10 +65,32 @@ function learnCost(cloud: Cloud, { product_id, uom_id, quantity, base_quantity, 
 }
 
 /** A paper that is typed anew, or was made by mistake. What was received stays: it is put right by a count. */
-function cancelConsignment(cloud: Cloud, { id, status }: Consignment) {
+function cancelConsignment(cloud: Cloud, actor: Actor, consignment: Consignment) {
+  const { id, status, ordered_by } = consignment;
   if (status === 'received') throw conflict('This consignment was already received.', 'ALREADY_MOVED');
-  if (status !== 'cancelled') tell(cloud, save(cloud, 'consignments', { id, status: 'cancelled' }));
+  if (status !== 'cancelled') {
+    tell(cloud, save(cloud, 'consignments', { id, status: 'cancelled' }));
+    if (ordered_by && ordered_by !== actor.userId) tellOfCancelled(cloud, actor, consignment);
+  }
   return { id, status: 'cancelled' };
+}
+
+/** It may come all the same, and whoever has ordered it would never miss its goods. */
+function tellOfCancelled(cloud: Cloud, { store, userId }: Actor, { id, reference_number, ordered_by }: Consignment) {
+  const name = displayName(cloud, userId);
+  const goods = linesOf(cloud, id).map(
+    (line) => `${quantityText(line.base_quantity)} × ${cloud.db.get('products', line.product_id)?.name}`,
+  );
+  const deed = {
+    store_id: store.id,
+    by: userId,
+    type: 'withdrawn_goods',
+    subject: `Deliveries called off by ${name}`,
+    body: `${name} has called off these deliveries, which somebody else had ordered. No count will ask for their goods if they come all the same.`,
+    at: cloud.nowIso(),
+    line: `delivery ${reference_number} of ${displayName(cloud, ordered_by)}, ${goods.join(', ')}`,
+  };
+  tellOf(cloud, deed);
 }
 
 export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Consignment) {
@@ -109,7 +134,9 @@ export const consignmentRoutes = described(consignmentCalls, {
     return receiveConsignment(call.cloud, call.actor, consignmentOf(call));
   }),
 
-  'POST /consignments/:id/cancel': ofConsignment(RECEIVE, (call) => cancelConsignment(call.cloud, consignmentOf(call))),
+  'POST /consignments/:id/cancel': ofConsignment(RECEIVE, (call) =>
+    cancelConsignment(call.cloud, call.actor, consignmentOf(call)),
+  ),
 
   // A plan of which outlet gets what. The goods themselves move by transfers.
   'POST /consignments/:id/allocate': ofConsignment(RECEIVE, (call) => {

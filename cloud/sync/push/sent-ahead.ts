@@ -90,7 +90,7 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     return isOthers ? { by: first.agent_user_id, what: visitText(cloud, first), how: 'sent as their own' } : undefined;
   },
 
-  customers({ cloud, payload }, id) {
+  customers({ cloud, actor, payload }, id) {
     const standing = survivorId(cloud, 'customers', id);
     const first = cloud.db.get('customers', standing);
     const [name, phone] = [firstText(payload.name), firstText(payload.phone)];
@@ -100,6 +100,9 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     // Who is known by another name is found by the number.
     const isTwin = standing !== id && phone !== null && isSamePhone;
     const isSameName = isTwin || edited.name || isStillCalled(name, first.name) || isStillCalled(first.name, name);
+    const isRecruit = standing === id && payload.created_by === actor.userId;
+    if (isRecruit && first.created_by && first.created_by !== actor.userId)
+      return { by: first.created_by, what: `customer ${first.name}`, how: 'sent as brought in by themselves' };
     const how = `sent before as ${first.name} (${first.phone ?? 'no phone'})`;
     return isSamePhone && isSameName
       ? undefined

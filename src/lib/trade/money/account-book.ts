@@ -4,7 +4,7 @@ import type { Book, Watched } from './money-book.ts';
 import { ACCOUNTS_SQL, type AccountRow, PAID_COLUMNS, paidSalesOf } from './paid-sales.ts';
 
 /** Raise it with whatever changes `paidSalesOf`: every file then works its accounts out anew. */
-export const ACCOUNT_RULES = 5;
+export const ACCOUNT_RULES = 6;
 
 const ofCustomer = (row: string) => `${row}.customer_id`;
 

@@ -180,9 +180,11 @@ class Account {
   /** What is on the account pays what has been open the longest. */
   settle(at: string): void {
     this.#freeLoose(at);
-    for (const charge of this.#purse.length > 0 ? this.#charges : [])
-      for (const money of this.#purse)
-        this.#pay(money, charge.saleId, Math.min(this.#openOf(charge), money.left), at, charge);
+    // What is left then pays also what waits for a cheque, which may never have been written.
+    for (const openOf of [(charge: Charge) => this.#openOf(charge), ({ open }: Charge) => open])
+      for (const charge of this.#purse.some(({ left }) => left > 0) ? this.#charges : [])
+        for (const money of this.#purse)
+          this.#pay(money, charge.saleId, Math.min(openOf(charge), money.left), at, charge);
     if (this.#purse.some(({ left }) => left === 0)) this.#purse = this.#purse.filter(({ left }) => left > 0);
     if (this.#charges.some(({ open }) => open === 0)) this.#charges = this.#charges.filter(({ open }) => open > 0);
   }
