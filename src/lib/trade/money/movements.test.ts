@@ -90,6 +90,27 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     [],
     ['payment provider 1000 Tue', 'void drawer -1000 Fri'],
   ],
+  [
+    'an order of which 300 had gone back as store credit, and then nothing was found',
+    sale({ amountReceivedCents: 1000, shortPick: { decidedAt: FRIDAY } }, VOIDED),
+    [goods({ store_credit: 300 })],
+    [],
+    ['sale drawer 1000 Mon', 'void drawer -700 Fri', 'refund account -300 Tue'],
+  ],
+  [
+    'the same, where a person decided so',
+    sale({ amountReceivedCents: 1000, shortPick: { decidedAt: FRIDAY } }, VOIDED),
+    [goods({ finance_review: 300 }, {}, { decidedRefund: { ...decidedRefund, way: 'store_credit' } })],
+    [],
+    ['sale drawer 1000 Mon', 'void drawer -700 Fri', 'refund account -300 Fri'],
+  ],
+  [
+    'the same, where that had paid it',
+    sale({ creditApplied: 300, amountReceivedCents: 700, shortPick: { decidedAt: FRIDAY } }, VOIDED),
+    [goods({ store_credit: 300 })],
+    [],
+    ['sale drawer 700 Mon', 'sale account 300 Mon', 'void drawer -700 Fri', 'refund account -300 Tue'],
+  ],
   ['not paid yet', sale({}, { payment_status: 'pending' }), [], [], []],
   [
     'delivered and then paid',

@@ -1,7 +1,7 @@
 // The money that a sale has moved, with its returns, its void and its rows on the customer's account. Each sum that came
 // in or went out is a row, dated by itself, and every report of money adds them up.
 import { nonNegativeCents, wholeCents } from '../../money.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '../../values.ts';
+import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '../../values.ts';
 import { CALLED_OFF } from '../orders/called-off.ts';
 import { rungUpBy } from '../people/rung-up-by.ts';
 import { wordGroup } from '../word-group.ts';
@@ -18,7 +18,7 @@ import {
   PAYMENT_ENTRIES,
   PAYMENT_METHODS,
 } from './payment-methods.ts';
-import { IN_PLACE_OF_CASH, isInPlaceOfCash, refundsOf, UNDECIDED } from './refunds.ts';
+import { IN_PLACE_OF_CASH, inAllCents, isInPlaceOfCash, refundsOf, UNDECIDED } from './refunds.ts';
 import { changedCents, tenderAtTill } from './tender-at-till.ts';
 import { undoingOf } from './undoing.ts';
 
@@ -289,17 +289,20 @@ function ofVoid(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
 }
 
 /**
- * Nothing of the order was found: what it had brought, and no return has paid back, went back as it came. What the card
- * terminal has paid is handed back in cash.
+ * Nothing of the order was found: what it had brought, and no return has given back by whichever way, went back as it came.
+ * What the card terminal has paid is handed back in cash.
  */
-function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], returned: readonly Movement[]): Movement[] {
+function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], returns: readonly TradeFacts[]): Movement[] {
   if (undoingOf(sale) !== 'nothing_found') return [];
   const at = firstText(asRecord(asRecord(sale.metadata).shortPick).decidedAt);
   const back = { kind: 'void', made_by: null } as const;
+  const refunds = returns.flatMap((row) => ofReturn(row, sale));
+  const given = sumBy(returns, (row) => (row.outcome === 'refused' ? 0 : inAllCents(refundsOf(row))));
+  // Store credit that had paid for it went back first.
+  const ofMoney = given - sumBy(ofSpentCredit(sale, entries), ({ cents }) => cents);
   return [
-    ...ofSale(inTheShop(sale), entries, returned).map((brought) => {
-      const before = sumBy(returned, ({ place, cents }) => (place === brought.place ? cents : 0));
-      const cents = keptCents(entries) - before - brought.cents;
+    ...ofSale(inTheShop(sale), entries, refunds).map((brought) => {
+      const cents = keptCents(entries) + clamp(ofMoney, 0, brought.cents) - brought.cents;
       return { ...brought, ...back, part: 'void', cents, at: at ?? brought.at };
     }),
     // Said only afterwards, it has never gone back.
@@ -365,7 +368,7 @@ export function movementsOf({ sale, returns, entries }: MoneyFacts): Movement[] 
       ...ofSpentCredit(row, standing),
       ...ofFees(row),
       ...ofVoid(row, standing),
-      ...ofNothingFound(row, standing, refunds),
+      ...ofNothingFound(row, standing, returned),
     ]),
     ...refunds,
     ...[...sold, ...returned].flatMap((row) => [...ofDecision(row), ...ofPaidTwice(row)]),
