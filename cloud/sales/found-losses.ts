@@ -36,8 +36,10 @@ export function tellOfFoundLosses(cloud: Cloud): void {
     const product = cloud.db.get('products', String(row.product_id));
     if (!product || !(quantity > TOLERANCE)) continue;
     const cause = moved.find((change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row));
+    if (!cause) continue;
+    const isEarlier = cause.before && String(cause.before.created_at) > String(cause.row.created_at);
     // Whoever has sold them and taken them back says so of both.
-    if (!cause || !cloud.db.first(PUT_BACK, String(cause.row.reference_id), product.id)) continue;
+    if (!isEarlier && !cloud.db.first(PUT_BACK, String(cause.row.reference_id), product.id)) continue;
     askAbout(cloud, String(row.store_id), cause.by ?? cloud.userId, {
       at: String(row.created_at),
       line: `${quantityText(quantity)} × ${product.name}, which a count had missed, and which are on record again`,

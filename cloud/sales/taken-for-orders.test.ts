@@ -160,3 +160,18 @@ test('goods that a count has missed are asked for where a late word for an order
   await (await cloud.signIn('yaw')).push(ofSale('order', -50, { timestamp: ago(1.5) }));
   expect(await readBy(manager)).toEqual([expect.stringMatching(/: 50 × [^\n]+, which a count had missed,[^\n]+$/)]);
 });
+
+test('goods that a count has missed are asked for where an order that was packed later is said to have taken them', async () => {
+  const taken = (timestamp: string) =>
+    ofSale('order', -50, { adjustment_id: packedLineId('order', 'order-line'), timestamp });
+  const before = ago(0);
+  await pass(1);
+  const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await pass(1);
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  await rep.push(sale('order', 50, { ...AKUA, ...LATER }), taken(ago(0)), packed, delivered('order'));
+  expect(await readBy(manager)).toEqual([]);
+  await (await cloud.signIn('akosua')).push(taken(before));
+  expect(await readBy(manager)).toEqual([expect.stringMatching(/: 50 × [^\n]+, which a count had missed,[^\n]+$/)]);
+});
