@@ -700,6 +700,18 @@ test('the cloud is set back, and the only till that has sent a new customer is k
   await expectAllToAgree();
 });
 
+test('whoever signed in after the backup is asked for the passcode, also where the page is loaded anew before that', async () => {
+  shop.backup.make();
+  const { phone, passcode } = DEMO_PEOPLE.abena;
+  await shop.time.finish(a.page.login(phone, passcode, a.storeId));
+  expect(shop.backup.putBack()).toBe(true);
+  await sync(a);
+  await shop.reload(a);
+  await shop.everybodyDone();
+  await perform(b, 'cash sale');
+  await expectAllToAgree();
+});
+
 test('whoever signed in after the backup and has lost their outlet is asked for the passcode once more', async () => {
   shop.backup.make();
   const { phone, passcode } = DEMO_PEOPLE.abena;

@@ -47,9 +47,7 @@ async function carriesSessionToken({ headers }: ApiRequest): Promise<boolean> {
   return token !== null && headers.get('Authorization') === bearer(token);
 }
 
-export const refreshSession = singleFlight(
-  async () => Boolean(await secureStorage.getRefreshToken()) && apiHooks.refreshSession(),
-);
+export const refreshSession = singleFlight(() => apiHooks.refreshSession());
 
 /** The session's own calls, the refresh above all, would wait for themselves. */
 const mayRefresh = (request: ApiRequest) =>

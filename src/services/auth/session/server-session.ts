@@ -93,7 +93,8 @@ export const isTokenRejected = async (): Promise<boolean> =>
 export async function renewRejectedToken(): Promise<boolean> {
   const token = await secureStorage.getAuthToken();
   const outcome = await tradeRefreshToken();
-  if (outcome === 'refused' || outcome === 'missing') noteTokenRejected(token);
+  // An earlier page may have had the refresh refused. Without one, a 401 proves nothing where sync has just used the token.
+  if (outcome === 'refused' || (outcome === 'missing' && !(await isSessionInUse()))) noteTokenRejected(token);
   if (outcome !== 'unavailable') return outcome !== 'refused' && isServerSessionUsable(outcome);
   throw new ApiError(SERVERS_UNAVAILABLE_MESSAGE, undefined, undefined, undefined, API_ERROR_REASON.SERVER_UNREACHABLE);
 }
