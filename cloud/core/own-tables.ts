@@ -209,6 +209,7 @@ export const saved_answers = table({
   id: key,
   request_hash: text,
   record_id: text.orNull, // which an upload was about; those of an earlier version name none
+  sent_by: text.orNull, // whose session has sent it
   retry_count: integer.default(0),
   /** When its device had last changed what it sent, by the cloud's clock. */
   worded_ms: integer.orNull,

@@ -253,6 +253,11 @@ test.each<[string, (id: string, by: TestTill) => PushedOperation, RegExp]>([
       sale(id, 5, { ...LATER, ...AKUA, cashier_id: manager.userId, visit_id: by === rep ? 'of the rep' : null }),
     /#TAKEN of Kwabena [^\n]+ on a visit of their own$/,
   ],
+  [
+    'new customer',
+    (id, { userId }) => operation('customers', { id, name: id, phone: `024400${id.length}333`, created_by: userId }),
+    /customer taken of Kwabena [^\n]+ sent as brought in by themselves$/,
+  ],
   ['visit', (id, { userId }) => visit(id, { agent_user_id: userId }), /visit to [^\n]+ of Kwabena [^\n]+ their own$/],
   [
     'customer',

@@ -75,13 +75,14 @@ function recordIdOf(operation: Operation, authorId: string): string {
 
 /**
  * What its author has sent before under the same id. Whoever works on a till can read the ids of what waits there, and send
- * something else under them.
+ * something else under them, also in its author's name: what that author then sends themselves is no repeat of it.
  */
 function savedTry(cloud: Cloud, caller: Actor, operation: Operation) {
   const saved = cloud.db.get('saved_answers', answerId(operation));
   if (!saved?.record_id || saved.request_hash === requestHash(operation)) return saved;
   const { actor } = actorFor(cloud, caller, operation, handlerOf(operation.entityType)?.isShared);
-  return saved.record_id === recordIdOf(operation, actor.userId) ? saved : undefined;
+  const isOfColleague = actor.userId === caller.userId && ![caller.userId, null].includes(saved.sent_by);
+  return saved.record_id === recordIdOf(operation, actor.userId) && !isOfColleague ? saved : undefined;
 }
 
 function firstAnswer(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord | undefined {
@@ -278,10 +279,11 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   noteClockError(cloud, operation);
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
   const ahead = savedTry(cloud, caller, operation) ? undefined : findSentAhead(authored);
+  const aheadBy = ahead?.by ?? cloud.db.get('saved_answers', answerId(operation))?.sent_by ?? null;
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored);
-  if (ahead) tellOfSentAhead(authored, ahead);
+  if (ahead) tellOfSentAhead(authored, { ...ahead, by: aheadBy });
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else if (isMadeInAbsence(cloud, caller, authored) || isForAuthorToRead(authored, caller, needed))
     tellAuthor(authored, caller);
@@ -289,6 +291,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     id: answerId(operation),
     request_hash: requestHash(operation),
     record_id: recordIdOf(operation, authored.actor.userId),
+    sent_by: caller.userId,
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),
     answer,

@@ -3,7 +3,16 @@ import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { narrowToken, signToken } from '../../core/signing.ts';
-import { allocation, ledgerRow, movement, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
+import {
+  AKUA,
+  allocation,
+  ledgerRow,
+  movement,
+  operation,
+  RICE,
+  sale,
+  saleOnAccount,
+} from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
 const SHARED_TILL = 'S1_WEB_FRONT';
@@ -401,6 +410,18 @@ test('who manages another outlet reads what a colleague sends from here as their
   const sender = await signIn('yaw', till.deviceId);
   expect(await sender.push({ ...voided, client_timestamp: made.created_at })).toMatchObject([{ success: true }]);
   expect(await cloud.rows('messages')).toMatchObject([{ type: 'named_sales', store_id }]);
+});
+
+test('who sends what waits for a colleague as an earlier try of it, in other words and in their name, is read about', async () => {
+  const till = await signIn('yaw');
+  const client_timestamp = toIso(Date.now());
+  const change = { id: 'operation', client_timestamp, outbox_author_token: await tokenOf(till) };
+  const sold = (more: object) => sale('sold', 5, { cashier_id: till.userId, created_at: client_timestamp, ...more });
+  const other = sold({ payment_method: 'on_account', payment_status: 'pending', ...AKUA });
+  await (await signIn('akosua')).push({ ...other, ...change, retry_count: 999 });
+  expect(await (await signIn('yaw')).push({ ...sold({}), ...change })).toMatchObject([{ success: true }]);
+  const told = { subject: 'Work of colleagues changed by Akosua Mensah' };
+  expect(await cloud.rows('messages', { type: 'taken_orders' })).toMatchObject([told]);
 });
 
 describe('who is taken off a team before their phone has a line again', () => {
