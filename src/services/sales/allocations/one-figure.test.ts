@@ -331,3 +331,16 @@ test('store credit for an order that another till has been paid for stays the cu
   await sync();
   expect(await cloud.rows('use_credit_allocations', {})).toMatchObject([{ status: 'reversed' }]);
 });
+
+test('an update ends what the build before it had left in Review of store credit that was gone', async () => {
+  await pay(10000, null);
+  const saleId = await sell('on_account');
+  await sync();
+  const creditLines = [{ saleId, amountCents: 10000 }];
+  await recordCustomerSettlement({ storeId, customerId, idempotencyKey: 'k', creditLines });
+  await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review',
+    last_error = 'The customer has no store credit left for this order' WHERE entity_type = 'use_credit_allocations'`);
+  await sync();
+  expect(await db.first('SELECT status FROM use_credit_allocations')).toEqual({ status: 'reversed' });
+  expect(await db.all(`SELECT entity_type FROM sync_queue WHERE sync_status <> 'synced'`)).toEqual([]);
+});

@@ -13,6 +13,7 @@ const SELF_RESOLVING_MESSAGES = [
   'Allocation exceeds order remaining balance',
   'Order is cancelled or voided',
   'Total allocated exceeds payment amount',
+  'The customer has no store credit left for this order',
 ];
 
 export function classifyAllocationRefusal(result: PushResult): 'retry' | 'auto_credit' | 'review' | null {
@@ -40,10 +41,10 @@ export async function closeRefusedAllocation({ id, entity_type, entity_id, opera
 
 export async function autoResolveRefusedAllocationCreates(storeId: string | null = null): Promise<number> {
   const parked = await selectOutboxRows(
-    `entity_type = 'payment_allocations' AND operation = 'create' AND sync_status = 'failed'
+    `entity_type IN ('payment_allocations', 'use_credit_allocations') AND operation = 'create' AND sync_status = 'failed'
      AND retry_policy_reason = 'needs_review' AND last_error IN ${SQL_LIST}
-     AND EXISTS (SELECT 1 FROM payment_allocations allocation
-                 WHERE allocation.id = sync_queue.entity_id AND allocation.store_id = COALESCE(?, allocation.store_id))`,
+     AND EXISTS (SELECT 1 FROM payment_allocations WHERE id = sync_queue.entity_id AND store_id = COALESCE(?2, store_id)
+       UNION ALL SELECT 1 FROM use_credit_allocations WHERE id = sync_queue.entity_id AND store_id = COALESCE(?2, store_id))`,
     [listOf(SELF_RESOLVING_MESSAGES), storeId],
   );
   let closed = 0;
