@@ -18,6 +18,12 @@ const PUT_BACK = `SELECT 1 FROM inventory_adjustments
 const placeOf = ({ product_id, location_id, store_id }: JsonRecord): string =>
   `${product_id} ${firstText(location_id) ?? floorId(String(store_id))}`;
 
+const sumOf = (changes: Cloud['changes']): number =>
+  changes.reduce((sum, { row }) => sum + Number(row.quantity_change), 0);
+
+const isEarlier = ({ row, before }: Cloud['changes'][number]): boolean =>
+  !before || String(before.created_at) > String(row.created_at);
+
 /** Call once an upload is saved. */
 export function tellOfFoundLosses(cloud: Cloud): void {
   const moved = cloud.changes.filter(({ table }) => table === 'inventory_adjustments');
@@ -26,23 +32,28 @@ export function tellOfFoundLosses(cloud: Cloud): void {
   );
   for (const same of Map.groupBy(corrected, ({ row }) => `${row.reference_id} ${placeOf(row)}`).values()) {
     const [{ row }] = same as [(typeof same)[number]];
-    const added = same.reduce((sum, change) => sum + Number(change.row.quantity_change), 0);
+    const added = sumOf(same);
     const lost = added - cloud.db.number(FOUND, String(row.reference_id), String(row.product_id));
-    const balances = cloud.changes.filter(
-      (change) => change.table === 'inventory_balances' && placeOf(change.row) === placeOf(row),
-    );
-    const risen = Number(balances.at(-1)?.row.quantity_base) - Number(balances[0]?.before?.quantity_base ?? 0);
-    const quantity = Math.min(added, lost, risen);
     const product = cloud.db.get('products', String(row.product_id));
-    if (!product || !(quantity > TOLERANCE)) continue;
-    const cause = moved.find((change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row));
-    if (!cause) continue;
-    const isEarlier = cause.before && String(cause.before.created_at) > String(cause.row.created_at);
-    // Whoever has sold them and taken them back says so of both.
-    if (!isEarlier && !cloud.db.first(PUT_BACK, String(cause.row.reference_id), product.id)) continue;
-    askAbout(cloud, String(row.store_id), cause.by ?? cloud.userId, {
-      at: String(row.created_at),
-      line: `${quantityText(quantity)} × ${product.name}, which a count had missed, and which are on record again`,
-    });
+    if (!product) continue;
+    const others = moved.filter(
+      (change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row),
+    );
+    for (const [cause, rows] of Map.groupBy(others, (change) => String(change.row.reference_id))) {
+      const late = rows.filter(
+        (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),
+      );
+      const explained = -sumOf(late);
+      // Whatever else came with that upload has its own goods.
+      const risen = explained + sumOf(rows.filter(({ before }) => !before));
+      const quantity = Math.min(added, lost, risen);
+      if (!(quantity > TOLERANCE)) continue;
+      // Whoever has sold them and taken them back says so of both.
+      if (late.every(({ before }) => !before) && !cloud.db.first(PUT_BACK, cause, product.id)) continue;
+      askAbout(cloud, String(row.store_id), late[0]?.by ?? cloud.userId, {
+        at: String(row.created_at),
+        line: `${quantityText(quantity)} × ${product.name}, which a count had missed, and which are on record again`,
+      });
+    }
   }
 }

@@ -8,6 +8,7 @@ import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { floorId } from '../stock/locations.ts';
 import {
   AKUA,
+  AT_DOOR,
   change,
   delivered,
   LATER,
@@ -164,14 +165,44 @@ test('goods that a count has missed are asked for where a late word for an order
 test('goods that a count has missed are asked for where an order that was packed later is said to have taken them', async () => {
   const taken = (timestamp: string) =>
     ofSale('order', -50, { adjustment_id: packedLineId('order', 'order-line'), timestamp });
+  await rep.push(sale('order', 50, { ...AKUA, ...LATER }));
+  await pass(1);
   const before = ago(0);
   await pass(1);
   const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
   await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
   await pass(1);
   const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
-  await rep.push(sale('order', 50, { ...AKUA, ...LATER }), taken(ago(0)), packed, delivered('order'));
+  await rep.push(taken(ago(0)), packed, delivered('order'));
   expect(await readBy(manager)).toEqual([]);
   await (await cloud.signIn('akosua')).push(taken(before));
   expect(await readBy(manager)).toEqual([expect.stringMatching(/: 50 × [^\n]+, which a count had missed,[^\n]+$/)]);
 });
+
+test.each([
+  ['and nothing else', { missing: 50, sells: 0 }, true],
+  ['ahead of a sale of as many', { missing: 50, sells: 50 }, true],
+  ['behind a sale of one', { missing: 50, sells: 1 }, true],
+  ['ahead of a sale of as many, where a count has found all', { missing: 0, sells: 50 }, false],
+])(
+  'a phone says that goods of a called off order had left before a count, %s',
+  async (_, { missing, sells }, isRead) => {
+    expect(await areTaken(cashier, sale('order', 50, { ...AKUA, ...AT_DOOR }))).toEqual([true]);
+    await pass(0.1);
+    const before = ago(0);
+    await pass(1);
+    const metadata = { counted_quantity: (await stock()) - missing, counted_at: ago(0) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+    await pass(0.1);
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    const left = (timestamp: string) => ofSale('order', -50, { adjustment_id: 'taken', timestamp });
+    await (await cloud.signIn('akosua')).push(left(ago(0)));
+    await pass(0.1);
+    const sold = sells > 0 ? [sale('sold', sells), ofSale('sold', -sells, { timestamp: ago(0) })] : [];
+    const late = left(missing > 0 ? before : ago(0.1));
+    await (await cloud.signIn('akosua')).push(...(sells === 1 ? [...sold, late] : [late, ...sold]));
+    await pass(4 * 24);
+    await cashier.push();
+    expect((await readBy(manager)).some((body) => /50 ×/.test(body))).toBe(isRead);
+  },
+);
