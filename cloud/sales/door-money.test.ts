@@ -7,6 +7,7 @@ import {
   ago,
   cashier,
   cloud,
+  inDrawer,
   inDrawers,
   manager,
   messages,
@@ -170,4 +171,18 @@ describe('little by little', () => {
     const isTold = (await readBy(manager, 'lost_money')).length > 0;
     expect(isTold || cloud.cloud.db.number(SLIP) === 16_000).toBe(true);
   });
+});
+
+test('what was paid twice counts whole, though somebody has noted a pesewa of the same moment', async () => {
+  const paid = (cash_paid_cents: number, client_timestamp: string) => ({
+    ...sale('order', 5, { payment_status: 'completed', metadata: { cash_paid_cents } }),
+    client_timestamp,
+    queued_at: client_timestamp,
+  });
+  await cashier.push(sale('order', 5, AT_DOOR), paid(16_000, ago(0)));
+  await pass(1);
+  const at = ago(0);
+  await pass(0.1);
+  for (const cents of [1, 16_000, 16_000]) await rep.push(paid(cents, at));
+  expect(inDrawer('order')).toBe(32_000);
 });

@@ -29,12 +29,12 @@ export const isPackedTwice = (cloud: Cloud, saleId: string): boolean =>
     return transaction?.metadata?.includes('"paidTwice"') && paidTwiceOf(transaction).some(({ packed }) => packed);
   });
 
-/** What comes again changes nothing. */
+/** What comes again changes nothing. Of two that are said to have come at one moment the larger counts. */
 export function notePaidTwice(cloud: Cloud, id: string, { at, ...paid }: Again): void {
   const time = parseTimeMs(at);
   const metadata = asRecord(cloud.db.get('transactions', id)?.metadata);
   const cases = asRecord(metadata.paidTwice);
-  if (time === null || paid.cents <= 0 || cases[toIso(time)]) return;
+  if (time === null || paid.cents <= Number(asRecord(cases[toIso(time)]).cents ?? 0)) return;
   save(cloud, 'transactions', { id, metadata: { ...metadata, paidTwice: { ...cases, [toIso(time)]: paid } } });
 }
 
