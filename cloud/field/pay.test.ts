@@ -5,7 +5,20 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, drawer, edit, manager, messages, pass, rep, visit } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  drawer,
+  edit,
+  manager,
+  messages,
+  pass,
+  readBy,
+  rep,
+  visit,
+} from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
 import {
   AKUA,
@@ -699,4 +712,22 @@ test.each([
     ledgerRow('payment', -inCash, { ...kofi, visit_id: 'visit' }),
   );
   expect(await figures()).toMatchObject({ takings_cents: 16_000 });
+});
+
+test('who has sent a cheque that a colleague took on their visit as taken on another one is read about', async () => {
+  const created_at = ago(0);
+  const taken = (by: string, visit_id: string) =>
+    ledgerRow('cheque', -50_000, {
+      id: 'taken',
+      created_at,
+      recorded_by: by,
+      visit_id,
+      cheque_details: { status: 'pending' },
+    });
+  // The manager stands for another Sales Rep, whose phone or till has yet to send.
+  await manager.push(visit('theirs', { agent_user_id: manager.userId, started_at: ago(1) }));
+  await rep.push(visit('own', { started_at: ago(1) }), taken(rep.userId, 'own'));
+  await manager.push(taken(manager.userId, 'theirs'));
+  expect((await cloud.row('credit_transactions', 'taken')).visit_id).toBe('own');
+  expect(await readBy(manager)).toEqual([expect.stringMatching(/cheque #TAKEN/i)]);
 });

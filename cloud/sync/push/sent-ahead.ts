@@ -39,8 +39,9 @@ function isOther({ cloud }: AuthoredOperation, first: Said, sent: JsonRecord, na
   return of(first) !== null && of(sent) !== null && of(first) !== of(sent);
 }
 
+/** Of somebody else, on which the row is first said to have been made. */
 function visitOfOthers({ cloud, actor }: AuthoredOperation, visitId: string | null, sent: JsonRecord) {
-  const visit = sent.visit_id ? undefined : cloud.db.get('agent_visits', visitId);
+  const visit = sent.visit_id === visitId ? undefined : cloud.db.get('agent_visits', visitId);
   return visit && visit.agent_user_id !== actor.userId ? visit : undefined;
 }
 
