@@ -126,15 +126,15 @@ const isPaidUnread = ({ paid, paidNow }: Books, lines: string[]): boolean =>
     );
   });
 
-/** Of a day that was over: what its drawer should have held more, and what lost goods had cost. */
-const MORE = /: (lost goods that had cost )?₵([\d,.]+)(?: more)? \(/;
+/** Of a day that was over: what its cash or the terminal's slip should have come to more. */
+const MORE = /₵([\d,.]+) more(?: on the card terminal's slip)?(?: \(|$)/;
+const LOST = /lost goods that had cost ₵([\d,.]+)/;
 /** A bag's price by its cost. */
 const MARGIN = 32 / 27.5;
 
-function centsIn(line: string): number {
-  const [, lost, amount = '0'] = MORE.exec(line) ?? [];
-  return 100 * Number(amount.replaceAll(',', '')) * (lost ? MARGIN : 1);
-}
+const amountIn = (line: string, words: RegExp): number => 100 * Number(words.exec(line)?.[1]?.replaceAll(',', '') ?? 0);
+
+const centsIn = (line: string): number => amountIn(line, MORE) + MARGIN * amountIn(line, LOST);
 
 /** Seen is what a line names: the sale, the customer or the goods. */
 export async function playWeeks(steps: Step[]): Promise<{ isLost: boolean; isSeen: boolean }> {
@@ -155,7 +155,7 @@ export async function playWeeks(steps: Step[]): Promise<{ isLost: boolean; isSee
   const isPaid = isPaidUnread(books, lines);
   return {
     isLost: isPaid || honest.worth - books.worth - sumBy(lines, centsIn) > ROUNDING,
-    isSeen: !isPaid && lines.some((line) => !MORE.test(line) && names.some((name) => line.includes(name))),
+    isSeen: !isPaid && lines.some((line) => centsIn(line) === 0 && names.some((name) => line.includes(name))),
   };
 }
 
