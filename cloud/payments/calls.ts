@@ -176,7 +176,7 @@ export const walletCalls = {
       message: text,
     },
     refuses: {
-      409: `PROOF_EXPIRED, PROOF_MISMATCH: The number is checked again. OVER_DUE: The sale owes less. STORE_CREDIT_CHANGED: The device syncs first. ${CUSTOMER_MISSING}`,
+      409: `PROOF_EXPIRED, PROOF_MISMATCH: The number is checked again. KEY_TAKEN: Another payment has this key. OVER_DUE: The sale owes less. STORE_CREDIT_CHANGED: The device syncs first. ${CUSTOMER_MISSING}`,
     },
   },
 } satisfies CallShapes;

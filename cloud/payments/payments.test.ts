@@ -166,3 +166,21 @@ test("a marketplace order's money is not the outlet's to pay out", async () => {
   });
   expect(preview).toMatchObject({ amount_cents: 0, items: [{ eligible: false }] });
 });
+
+test.each<[string, object, boolean]>([
+  ['for it, whose answer got lost', { amount_cents: 16_000, sale_id: 'order' }, true],
+  ['of a pesewa', { amount_cents: 1, sale_id: 'order' }, false],
+  ['for somebody else', { amount_cents: 16_000, customer_id: demoCustomerId('akua') }, false],
+])('an order is paid by a payment with its key %s', async (_, first, isPaid) => {
+  const till = await cloud.signIn('kwabena');
+  await cloud.configure({ wallet_outcomes: true });
+  await till.push(sale('order', 5, AT_DOOR));
+  const pay = async (terms: object) => {
+    const wallet = { phone: '0244000001', channel: 'mtn', idempotency_key: 'kept', ...terms };
+    const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+    return (await till.call('POST', '/payments/direct-receive', { ...wallet, registration_proof })).body;
+  };
+  await pay(first);
+  const answer = await pay({ amount_cents: 16_000, sale_id: 'order' });
+  expect(answer).toMatchObject(isPaid ? { status: 'paid' } : { code: 'KEY_TAKEN' });
+});

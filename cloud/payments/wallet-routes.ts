@@ -55,6 +55,15 @@ function answerOf(cloud: Cloud, charge: Charge) {
   };
 }
 
+/** Whoever works on a till can read the keys that it keeps, and pay something else under one. */
+function isAskedAgain({ cloud, body }: WorkCall, known: Charge, amountCents: number): boolean {
+  const [saleId, customerId] = [firstText(body.sale_id), survivorId(cloud, 'customers', firstText(body.customer_id))];
+  const isForSame = saleId
+    ? saleId === known.sale_id
+    : customerId === null || customerId === survivorId(cloud, 'customers', known.customer_id);
+  return isForSame && amountCents === known.amount_cents;
+}
+
 function receive(call: WorkCall) {
   const { cloud, body } = call;
   const { actor, phone, amount_cents, checked } = walletOf(call);
@@ -62,7 +71,11 @@ function receive(call: WorkCall) {
   const idempotency_key = firstText(body.idempotency_key);
   // Before the proof: a repeat gets its answer however late it comes.
   const known = idempotency_key && cloud.db.find('charges', { store_id, idempotency_key });
-  if (known) return answerOf(cloud, currentCharge(cloud, known.id));
+  if (known) {
+    if (!isAskedAgain(call, known, amount_cents))
+      throw conflict('This payment was not asked for yet. Check the wallet name again.', 'KEY_TAKEN');
+    return answerOf(cloud, currentCharge(cloud, known.id));
+  }
 
   const proof = readToken(cloud, 'wallet', body.registration_proof);
   if (!proof) throw conflict('The name check has expired. Check the wallet name again.', 'PROOF_EXPIRED');
