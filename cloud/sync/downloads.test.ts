@@ -154,6 +154,19 @@ test('a refused upload does not make the cloud forget that it was set back', asy
   expect(result).toMatchObject({ reason: 'record_lost' });
 });
 
+test('a till that asks before its download makes the cloud know that it was set back', async () => {
+  const till = await cloud.signIn('kwabena');
+  const setBack = backUp(cloud.cloud);
+  await cloud.change('customers', 'update', { id: demoCustomerId('akua'), name: 'Akua Mensah' });
+  const { cursor, mark }: Record<string, any> = await till.pull();
+  setBack();
+  const place = new URLSearchParams({ cursor, mark });
+  await till.succeed('GET', `/stores/${till.storeId}/bootstrap/status?${place}`);
+  const edit = { id: 'of another till', base_version: 1, name: 'Top shelf' };
+  const [result] = await till.push(operation('product_categories', edit, 'update'));
+  expect(result).toMatchObject({ reason: 'record_lost' });
+});
+
 test('for store credit that is spent already no till waits as for a lost record', async () => {
   const till = await cloud.signIn('kwabena');
   const setBack = backUp(cloud.cloud);

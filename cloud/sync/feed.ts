@@ -95,8 +95,8 @@ const refusalOf = (cloud: Cloud, code: string, message: string) => ({
   retention_days: cloud.settings.retention_days,
 });
 
-/** The answer to a device that was told of what this cloud has never written: it was set back to a backup since. */
-export function unknownPlaceRefusal(cloud: Cloud, place: Place) {
+/** Null unless this cloud has never written what the device was told of: it was set back to a backup since. */
+function unknownPlaceRefusal(cloud: Cloud, place: Place) {
   const { cursor, mark } = place;
   const known = mark && cloud.log.markAt(cursor);
   const isOther = known && readMark(cloud, place).entry !== known;
@@ -105,9 +105,10 @@ export function unknownPlaceRefusal(cloud: Cloud, place: Place) {
     : null;
 }
 
-export function assertKnowsPlace(cloud: Cloud, place: Place): void {
+/** The same, and the cloud hears by it that it was set back. */
+export function lostPlaceRefusal(cloud: Cloud, place: Place) {
   const refusal = unknownPlaceRefusal(cloud, place);
-  if (!refusal) return;
+  if (!refusal) return null;
   const toldMs =
     readMark(cloud, place).toldMs ?? (isRecent(cloud, notedMs(cloud, 'feed_marks_signed')) ? cloud.now() : null);
   // A refused call writes nothing.
@@ -115,7 +116,12 @@ export function assertKnowsPlace(cloud: Cloud, place: Place): void {
     cloud.memory.setBackHeardAt = cloud.nowIso();
     cloud.memory.lostPlaceToldMs = Math.max(cloud.memory.lostPlaceToldMs, toldMs);
   }
-  throw new Refusal(409, 'bootstrap_required', refusal);
+  return refusal;
+}
+
+export function assertKnowsPlace(cloud: Cloud, place: Place): void {
+  const refusal = lostPlaceRefusal(cloud, place);
+  if (refusal) throw new Refusal(409, 'bootstrap_required', refusal);
 }
 
 const SET_BACK_NOTED = 'set_back_noted';

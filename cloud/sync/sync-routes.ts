@@ -11,7 +11,7 @@ import { ANY_MEMBER, atOutlet, fromDevice } from '../members/entries.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { syncCalls } from './calls.ts';
 import { countsOf } from './counts.ts';
-import { cursorRefusal, unknownPlaceRefusal } from './feed.ts';
+import { cursorRefusal, lostPlaceRefusal } from './feed.ts';
 import { handshake } from './handshake.ts';
 import { pull, readPlace } from './pull.ts';
 import { push } from './push/push.ts';
@@ -32,7 +32,7 @@ export const syncRoutes = described(syncCalls, {
     const { cloud, query } = call;
     const place = readPlace(query);
     // A mark is told to devices of the outlet alone. By now somebody else may be signed in there.
-    const unknown = place.mark ? unknownPlaceRefusal(cloud, place) : null;
+    const unknown = place.mark ? lostPlaceRefusal(cloud, place) : null;
     const mayRead =
       !place.mark || membershipOf(cloud, call.params.storeId ?? '', call.caller.userId)?.status === 'active';
     const refusal = unknown ?? (mayRead && holdsAnyRight(actorOf(call)) ? cursorRefusal(cloud, place.cursor) : null);
