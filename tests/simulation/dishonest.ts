@@ -6,7 +6,17 @@ import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { walkEachWord } from './cheats/each-word.ts';
 import { BEFORE } from './cheats/honest-day.ts';
 import { planDay } from './cheats/joined-day.ts';
-import { act, closeShop, IN_CHARGE, openOtherOutlets, ROUNDING, type Step, settle, tried } from './cheats/shop.ts';
+import {
+  act,
+  closeShop,
+  IN_CHARGE,
+  openHisTill,
+  openOtherOutlets,
+  ROUNDING,
+  type Step,
+  settle,
+  tried,
+} from './cheats/shop.ts';
 import { planWeeks, playWeeks } from './cheats/weeks.ts';
 import { planDeeds } from './cheats/whole-deeds.ts';
 import { messages, paidForNothing, worth } from './cheats/worth.ts';
@@ -94,6 +104,7 @@ const firstDay = (steps: Step[]): number => Math.min(...steps.map(({ onDay = 0 }
 
 async function playRandomDays(): Promise<number> {
   await openOtherOutlets();
+  if (values.weeks) await openHisTill();
   for (const step of BEFORE()) await act(step);
   let losses = 0;
   const plans = Array.from({ length: count }, (_, index) => ({ seed: from + index, steps: plan(from + index) }));

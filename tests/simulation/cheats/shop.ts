@@ -59,8 +59,12 @@ export function waitFor(day: number): void {
   now = Math.max(now, OPENING + day * DAY_MS);
 }
 
-async function signIn(person: Person, storeId: string = DEMO_OUTLETS.adum.id): Promise<TestTill> {
-  const [{ phone, passcode }, deviceId] = [DEMO_PEOPLE[person], newDeviceId()];
+async function signIn(
+  person: Person,
+  storeId: string = DEMO_OUTLETS.adum.id,
+  deviceId = newDeviceId(),
+): Promise<TestTill> {
+  const { phone, passcode } = DEMO_PEOPLE[person];
   const login = await succeed(
     'POST',
     '/auth/login-passcode',
@@ -108,6 +112,16 @@ export async function openOtherOutlets(): Promise<void> {
   const own = { storeName: 'Akosua Provisions', countryCode: 'GH' };
   const { store } = await tillOf('akosua').succeed('POST', '/stores/add-for-current-user', own);
   await openTill('akosua', store.id);
+}
+
+/** Where the manager has worked before the cashier, who has kept what proves that rows are his: they bear his name. */
+export const HIS_TILL = 'his till';
+
+export async function openHisTill(): Promise<void> {
+  const deviceId = newDeviceId();
+  const manager = await signIn('kwabena', owner.storeId, deviceId);
+  const { outbox_author_token } = await manager.succeed('POST', '/sync/schema-handshake', {});
+  tills.set(`akosua ${HIS_TILL}`, { ...(await signIn('akosua', owner.storeId, deviceId)), outbox_author_token });
 }
 
 /** The one order from the marketplace, which waits here instead of at the other outlet. */

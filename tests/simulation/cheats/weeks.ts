@@ -7,7 +7,7 @@ import { type Change, changesOfStep } from './each-word.ts';
 import { DAYS, honestDay, NAMES, shifted } from './honest-weeks.ts';
 import { idsIn, renamed, TOLD, twisted } from './joined-day.ts';
 import { chancesOf } from './random-day.ts';
-import { act, ago, db, mark, type Person, ROUNDING, type Step, settle, waitFor } from './shop.ts';
+import { act, ago, db, HIS_TILL, mark, type Person, ROUNDING, type Step, settle, waitFor } from './shop.ts';
 import { planDeeds } from './whole-deeds.ts';
 import { DATED, type Figures, linesRead, paidBefore, type Records, records, standing } from './worth.ts';
 
@@ -198,6 +198,7 @@ export function planWeeks(seed: number): Step[] {
   times.sort((a, b) => a - b);
   return steps.map((step, index) => {
     const onDay = times[index] ?? first;
-    return { ...shifted(step, onDay - pick(...EARLIER)), onDay };
+    const said = { ...shifted(step, onDay - pick(...EARLIER)), onDay };
+    return chances.isSo(0.2) && step.rows ? { ...said, person: 'akosua', at: HIS_TILL } : said;
   });
 }
