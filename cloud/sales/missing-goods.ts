@@ -101,6 +101,10 @@ export function awaitReturned(cloud: Cloud, refund: Return | undefined, at: stri
   if (refund && !isVoided(refund) && !isShortRefund(refund) && !isExchange(refund)) awaitGoods(cloud, refund.id, at);
 }
 
+/** Of an order, or of a return. */
+const saleAwaited = (cloud: Cloud, id: string): Row<'sales'> | undefined =>
+  cloud.db.get('sales', id) ?? cloud.db.get('sales', returnedSaleId(cloud.db.get('transactions', id) ?? {}));
+
 /** Call after each upload. */
 export function bookMissingGoods(cloud: Cloud): void {
   const due = cloud.db.all<Row<'awaited_goods'>>('SELECT * FROM awaited_goods WHERE due_at <= ?', cloud.nowIso());
@@ -110,10 +114,10 @@ export function bookMissingGoods(cloud: Cloud): void {
     evenOutCalledOffStock(cloud, id, { at, isDue: true });
     tellOfMissing(cloud, awaited);
     // Whoever packed it short, or took goods back, may not have heard of the debt.
-    const sale =
-      cloud.db.get('sales', id) ?? cloud.db.get('sales', returnedSaleId(cloud.db.get('transactions', id) ?? {}));
+    const sale = saleAwaited(cloud, id);
     save(cloud, 'awaited_goods', { id, due_at: null });
     if (sale) takeOffDebt(cloud, sale);
-    letOverpaidWait(cloud, sale?.id);
   });
+  // Apart from that: an order may have nothing left to give back.
+  cloud.each(due, ({ id }) => letOverpaidWait(cloud, saleAwaited(cloud, id)?.id));
 }

@@ -77,6 +77,16 @@ test('goods that were said to be missing while the record had them are for someb
   expect((await told())[0]).toContain(named);
 });
 
+test('they are told also where the order can give nothing more back', async () => {
+  await cashier.push(sale('order', 10, LATER));
+  await manager.push(returnOf('order', 5));
+  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }] };
+  await rep.push(change('order', { metadata: { shortPick } }), ofSale('order', -4));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await readBy(manager, 'packed_short')).toHaveLength(1);
+});
+
 test.each([
   ['of which one is packed', 1, 1],
   ['of which all are packed', 0, 0],
