@@ -54,6 +54,8 @@ interface Outing {
   isBusy?: boolean;
   /** From one outing to the next. */
   days?: number;
+  /** From one count to the next. */
+  outings?: number;
 }
 
 test.each<[string, Way, number]>([
@@ -113,9 +115,15 @@ test.each<[string, Outing, number]>([
     { place: DEMO_BUSINESS.vanId, hours: 10, isMissed: true, sells: 10 },
     0,
   ],
+  [
+    'go out with a van each day, which hardly sells any',
+    { place: DEMO_BUSINESS.vanId, hours: 10, isMissed: true, sells: 1, days: 1, outings: 6 },
+    0,
+  ],
   ['go out with a van, and are there when the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10 }, 0],
   ['spend half of each week in the warehouse, and are there when it is counted', { hours: 84 }, 0],
-])('goods that %s', async (_, { place = warehouse, hours, isMissed, sells = 0, isBusy, days = 7 }, expected) => {
+])('goods that %s', async (_, outing, expected) => {
+  const { place = warehouse, hours, isMissed, sells = 0, isBusy, days = 7, outings = 1 } = outing;
   let keeper = await signInKeeper();
   const floor = floorId(manager.storeId);
   const send = async (source_location_id: string, destination_location_id: string, quantity = 50) => {
@@ -124,10 +132,10 @@ test.each<[string, Outing, number]>([
     const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
     for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
   };
-  for (let turn = 0; turn < 4; turn++) {
+  for (let turn = 0; turn < 4 * outings; turn++) {
     await send(floor, place);
     await pass(1);
-    await count(isMissed ? floor : place);
+    if (turn % outings === 0) await count(isMissed ? floor : place);
     await pass(hours);
     const sold = `sale ${turn}`;
     if (sells) await rep.push(sale(sold, sells), ofSale(sold, -sells, { location_id: place }));

@@ -1,5 +1,7 @@
 // Goods that were sent off, and that nobody has met since. Each place has what its record says, so none would miss them.
 
+import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 
 /** Longer than goods take from one end of the country to the other. */
@@ -17,87 +19,220 @@ export const IS_SET_ASIDE = `(m.reference_type IS 'isolation_release' OR ${isFor
 export const neverArrivedSql = (cloud: Cloud) => `${IS_SENT} AND ${ARRIVED_BY} < '${cloud.nowIso()}'
   AND EXISTS (SELECT 1 FROM transfers sent WHERE sent.id = m.reference_id AND sent.status = 'shipped')`;
 
-const floorSql = (store: string) =>
-  `(SELECT id FROM inventory_locations WHERE store_id = ${store} AND location_type = 'floor')`;
-
-const placeSql = (movement: string) => `coalesce(${movement}.location_id, ${floorSql(`${movement}.store_id`)})`;
-
-const since = (days: number) => `strftime('%Y-%m-%dT%H:%M:%fZ', @now, '-${days} days')`;
-
 /** Many outlets count once a month. Of what moved longer ago only that matters which went away or came back around a count. */
-const MOVED_LATELY = `(m.created_at > ${since(28)} OR EXISTS (SELECT 1 FROM inventory_adjustments count
-  WHERE count.product_id = m.product_id AND count.reference_type = 'count'
-    AND abs(julianday(count.created_at) - julianday(m.created_at)) < 3))`;
+const LATELY_MS = 28 * DAY_MS;
+const OLDEST_MS = 100 * DAY_MS;
+const AROUND_COUNT_MS = 3 * DAY_MS;
+/** Somebody works where goods lie for days. */
+const SEEN_AFTER_MS = 3 * DAY_MS;
+const LOST_AFTER_MS = 14 * DAY_MS;
+/** Between the two movements of what is isolated or released. */
+const AT_ONCE_MS = 15 * MINUTE_MS;
 
-const legSql = (
-  quantity: string,
-) => `m.product_id, ${quantity} AS quantity, m.adjusted_by AS sender, ${placeSql('m')} AS source,
-  min(m.created_at) AS left_at, came.store_id, came.created_at AS came_at, max(0, came.quantity_before) AS beside,
-  ${placeSql('came')} AS place`;
+interface Movement {
+  id: string;
+  store_id: string;
+  place: string;
+  quantity_change: number;
+  quantity_before: number;
+  reference_type: string | null;
+  reference_id: string | null;
+  adjusted_by: string | null;
+  created_at: string;
+  is_set_aside: number;
+  is_isolated: number;
+  at: number;
+}
 
-/** All that one transfer has sent of a product, and what was isolated or released, which takes none: the id is that of its movement. */
-const LEGS = `SELECT m.reference_id AS id, ${legSql('-sum(m.quantity_change)')}
-  FROM transfers t JOIN inventory_adjustments m ON m.reference_id = t.id AND m.quantity_change < 0 AND ${IS_SENT}
-  LEFT JOIN (SELECT reference_id, product_id, store_id, location_id, quantity_before, min(created_at) AS created_at
-    FROM inventory_adjustments WHERE reference_id IN (SELECT t.id FROM transfers t WHERE t.updated_at > ${since(100)}) AND quantity_change > 0
-      AND reference_type = 'transfer' GROUP BY reference_id, product_id) came ON came.reference_id = t.id AND came.product_id = m.product_id
-  WHERE t.updated_at > ${since(100)} AND ${MOVED_LATELY} GROUP BY t.id, m.product_id
-  UNION ALL
-  SELECT m.id, ${legSql('0 - m.quantity_change')} FROM inventory_adjustments m JOIN inventory_adjustments came
-    ON came.product_id = m.product_id AND came.store_id = m.store_id AND came.quantity_change = 0 - m.quantity_change
-      AND iif(m.reference_type IS 'isolation_release', came.reference_id = m.id, ${isFor('came', 'Isolated from floor')}
-        AND abs(julianday(came.created_at) - julianday(m.created_at)) < 0.01)
-  WHERE m.created_at > ${since(100)} AND m.quantity_change < 0 AND ${IS_SET_ASIDE} AND ${MOVED_LATELY} GROUP BY m.id`;
+const MOVED = `SELECT DISTINCT m.product_id FROM inventory_adjustments m JOIN json_each(@stores) store ON store.value = m.store_id
+  WHERE m.created_at > @since AND m.quantity_change < 0 AND (${IS_SENT} OR ${IS_SET_ASIDE})`;
+
+const MOVEMENTS = `SELECT m.id, m.store_id, m.quantity_change, m.quantity_before, m.reference_type, m.reference_id, m.adjusted_by,
+    m.created_at, ${IS_SET_ASIDE} AS is_set_aside, ${isFor('m', 'Isolated from floor')} AS is_isolated,
+    coalesce(m.location_id, (SELECT id FROM inventory_locations WHERE store_id = m.store_id AND location_type = 'floor'), m.id) AS place
+  FROM inventory_adjustments m WHERE m.product_id = ? AND m.created_at > ? ORDER BY m.created_at`;
+
+/** What happened at a place up to each of its moments. */
+class Course {
+  readonly #times: number[] = [];
+  readonly #sums: number[] = [0];
+
+  add(at: number, quantity: number): void {
+    this.#times.push(at);
+    this.#sums.push((this.#sums.at(-1) ?? 0) + quantity);
+  }
+
+  before(time: number): number {
+    let [low, high] = [0, this.#times.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (Number(this.#times[middle]) < time) low = middle + 1;
+      else high = middle;
+    }
+    return this.#sums[low] ?? 0;
+  }
+}
+
+class Place {
+  readonly sold = new Course();
+  /** What was sold, less what has come. */
+  readonly gone = new Course();
+  readonly counts: Movement[] = [];
+}
+
+/** Whether somebody should have seen them on their way, and at how many counts they were away: two are enough. */
+type Way = [wereSeen: boolean, timesAway: number];
+
+/** What one transfer has sent of a product, or what was isolated or released, which takes none: the id is that of its movement. */
+interface Leg {
+  id: string;
+  quantity: number;
+  source: string;
+  /** Null until they arrive. */
+  place: string | null;
+  leftAt: number;
+  wereMet(until: number): boolean;
+  wereSeen(until: number): boolean;
+  wereAway(until: number): boolean;
+  /** Those on which the goods had come to where it begins. */
+  ways: Way[];
+}
+
+function placesOf(movements: Movement[]): Map<string, Place> {
+  const places = new Map<string, Place>();
+  for (const movement of movements) {
+    const { place: id, at, quantity_change, reference_type } = movement;
+    const place = places.get(id) ?? new Place();
+    places.set(id, place);
+    if (reference_type === 'count') place.counts.push(movement);
+    else if (reference_type === 'sale' || quantity_change > 0) place.gone.add(at, -quantity_change);
+    if (reference_type === 'sale') place.sold.add(at, -quantity_change);
+  }
+  return places;
+}
+
+function legsOf(movements: Movement[], vans: Set<string>, now: number): Leg[] {
+  const places = placesOf(movements);
+  const countedAt = movements.filter(({ reference_type }) => reference_type === 'count').map(({ at }) => at);
+  const matters = ({ at }: Movement) =>
+    now - at < LATELY_MS || countedAt.some((counted) => Math.abs(counted - at) < AROUND_COUNT_MS);
+
+  const daysOf = (moves: Movement[] = []) => new Set(moves.map(({ at }) => Math.floor(at / DAY_MS))).size;
+  const loads = Map.groupBy(
+    movements.filter(({ reference_type, quantity_change }) => reference_type === 'transfer' && quantity_change > 0),
+    ({ place }) => place,
+  );
+  /** Most days on which its outlet counts are like any other to it. */
+  const isOftenLoaded = (van: string, source: string) =>
+    vans.has(van) && daysOf(loads.get(van)) > 2 * daysOf(places.get(source)?.counts);
+
+  function legOf(id: string, sent: [Movement, ...Movement[]], [came, ...rest]: Movement[]): Leg {
+    const [{ place: source, at: leftAt, adjusted_by: sender }] = sent;
+    const quantity = -sumBy(sent, ({ quantity_change }) => quantity_change);
+    const isByOther = (count: Movement) => count.adjusted_by !== sender;
+    // Whoever counts there then could not miss them.
+    const countedWithout = places.get(source)?.counts.find((count) => count.at >= leftAt && isByOther(count));
+    const wasCounted = (until: number) => countedWithout !== undefined && countedWithout.at <= until;
+    const leg = { id, quantity, source, leftAt, ways: [] };
+    const there = places.get(came?.place ?? '');
+    if (!came || !there) {
+      const wereMet = (until: number) => until - leftAt >= SEEN_AFTER_MS;
+      return { ...leg, place: null, wereMet, wereSeen: () => false, wereAway: wasCounted };
+    }
+
+    const found = there.counts.find((count) => count.at > came.at && (count.quantity_change > 0 || isByOther(count)));
+    const later = rest.filter(({ place, at }) => place === came.place && at > came.at);
+    const needed = Math.max(0, came.quantity_before) + quantity + there.gone.before(came.at + 1);
+    const soldBefore = there.sold.before(came.at);
+    const isUsual = isOftenLoaded(came.place, source);
+    return {
+      ...leg,
+      place: came.place,
+      // Somebody else has counted them there, or sold more than lay beside them and has come since.
+      wereMet(until) {
+        if (found && found.at <= until) return true;
+        const brought = sumBy(later, ({ at, quantity_change }) => (at <= until ? quantity_change : 0));
+        return needed <= there.gone.before(Math.max(until, came.at) + 1) + brought;
+      },
+      // Whoever drives a van reads what is put into it.
+      wereSeen: (until) => until - came.at >= SEEN_AFTER_MS || vans.has(came.place),
+      // A van that is loaded each morning is often away when its outlet counts. Another sells some of them.
+      wereAway: (until) =>
+        !isUsual && wasCounted(until) && quantity > 5 * Math.max(0, there.sold.before(until + 1) - soldBefore),
+    };
+  }
+
+  const byReference = Map.groupBy(movements, ({ reference_id }) => reference_id ?? '');
+  const sent = [...byReference].flatMap(([id, rows]) => {
+    const lines = rows.filter(({ reference_type }) => reference_type === 'transfer');
+    const [first, ...left] = lines.filter((line) => line.quantity_change < 0 && matters(line));
+    const came = lines.filter((line) => line.quantity_change > 0);
+    return first ? [legOf(id, [first, ...left], came)] : [];
+  });
+  const isolated = movements.filter(({ is_isolated }) => is_isolated);
+  const setAside = movements.flatMap((left) => {
+    if (!left.is_set_aside || left.quantity_change >= 0 || !matters(left)) return [];
+    const isRelease = left.reference_type === 'isolation_release';
+    const came = (isRelease ? (byReference.get(left.id) ?? []) : isolated).find(
+      ({ store_id, quantity_change, at }) =>
+        store_id === left.store_id &&
+        quantity_change === -left.quantity_change &&
+        (isRelease || Math.abs(at - left.at) < AT_ONCE_MS),
+    );
+    return came ? [legOf(left.id, [left], [came])] : [];
+  });
+  return [...sent, ...setAside].sort((a, b) => a.leftAt - b.leftAt);
+}
 
 /**
- * Somebody else has counted them there, or sold more than lay beside them and has come since. Without the plus, SQLite would go
- * through all that moved at the outlet.
+ * Of a product. The next transfer may leave before the last has come. Where the goods should have been seen on the way, they
+ * still were not if they were away at one count after the other.
  */
-const wereMetSql = (leg: string, until: string) => `${leg}.beside + ${leg}.quantity <= (
-  SELECT total(iif(met.reference_type = 'count', 1e9, -met.quantity_change))
-    FROM inventory_adjustments met WHERE met.product_id = ${leg}.product_id AND +met.store_id = ${leg}.store_id
-      AND ${placeSql('met')} = ${leg}.place AND met.created_at BETWEEN ${leg}.came_at AND ${until}
-      AND met.reference_id IS NOT ${leg}.id AND met.created_at > ${leg}.came_at AND (met.reference_type = 'sale' OR met.quantity_change > 0
-        OR met.reference_type = 'count' AND met.adjusted_by IS NOT ${leg}.sender))`;
+function movedOnOf(movements: Movement[], vans: Set<string>, now: number): string[] {
+  const legs = legsOf(movements, vans, now);
+  const leaving = Map.groupBy(legs, ({ source }) => source);
+  const arriving = Map.groupBy(legs, ({ place }) => place);
+  const waysOn = (leg: Leg, until: number): Way[] => {
+    if (leg.ways.length === 0 || leg.wereMet(until)) return [];
+    const [isSeen, timesAway] = [leg.wereSeen(until), Number(leg.wereAway(until))];
+    return leg.ways.map(([wereSeen, before]) => [wereSeen || isSeen, Math.min(2, before + timesAway)]);
+  };
 
-/** Somebody works where goods lie for days, and whoever drives a van reads what is put into it. */
-const wereSeenSql = (leg: string, until: string) => `(julianday(${until}) - julianday(${leg}.came_at) >= 3
-  OR EXISTS (SELECT 1 FROM inventory_locations WHERE id = ${leg}.place AND location_type = 'agent_bag'))`;
+  for (const leg of legs) {
+    const ways = new Map<string, Way>(now - leg.leftAt > LOST_AFTER_MS ? [['', [false, 0]]] : []);
+    for (const before of arriving.get(leg.source) ?? []) {
+      if (before.leftAt >= leg.leftAt) break;
+      for (const way of waysOn(before, leg.leftAt)) ways.set(way.join(), way);
+    }
+    leg.ways = [...ways.values()];
+  }
 
-/**
- * Somebody else has counted the place that they had left, and could not miss them. A van that is loaded each morning is often
- * away by then, but sells some of them.
- */
-const wereAwaySql = (leg: string, until: string) => `(EXISTS (SELECT 1 FROM inventory_adjustments count
-  WHERE count.product_id = ${leg}.product_id AND count.reference_type = 'count' AND count.adjusted_by IS NOT ${leg}.sender
-    AND ${placeSql('count')} = ${leg}.source AND count.created_at BETWEEN ${leg}.left_at AND ${until})
-  AND ${leg}.quantity > 5 * (SELECT total(-sold.quantity_change) FROM inventory_adjustments sold
-    WHERE sold.product_id = ${leg}.product_id AND ${placeSql('sold')} = ${leg}.place AND sold.reference_type = 'sale'
-      AND sold.created_at BETWEEN ${leg}.came_at AND ${until}))`;
-
-/**
- * From the last transfers back to those that had brought the same goods. The next may leave before the last has come. Where
- * they should have been seen on the way, they still were not if they were away at one count after the other.
- */
-const ON_THE_MOVE = `WITH RECURSIVE legs AS MATERIALIZED (${LEGS}),
-  way AS (
-    SELECT id AS last, id, product_id, source, left_at,
-      came_at IS NOT NULL AND ${wereSeenSql('legs', '@now')} AS seen, ${wereAwaySql('legs', '@now')} AS away FROM legs
-    WHERE iif(came_at IS NULL, julianday(@now) - julianday(left_at) < 3, NOT ${wereMetSql('legs', '@now')})
-      AND NOT EXISTS (SELECT 1 FROM legs next WHERE next.product_id = legs.product_id AND next.source = legs.place
-        AND next.left_at > legs.left_at AND next.quantity >= legs.quantity)
-    UNION
-    SELECT way.last, legs.id, way.product_id, legs.source, legs.left_at,
-      way.seen OR ${wereSeenSql('legs', 'way.left_at')}, min(2, way.away + ${wereAwaySql('legs', 'way.left_at')})
-    FROM way JOIN legs ON legs.product_id = way.product_id AND legs.place = way.source AND legs.left_at < way.left_at
-    WHERE NOT ${wereMetSql('legs', 'way.left_at')}
-  )
-  SELECT m.id FROM (
-    SELECT DISTINCT last, product_id FROM way WHERE julianday(@now) - julianday(left_at) > 14 AND (NOT seen OR away = 2)
-  ) way JOIN inventory_adjustments m ON way.last IN (m.reference_id, m.id) AND m.product_id = way.product_id AND m.quantity_change < 0`;
+  const lost = legs.filter((leg) => {
+    const isLost = waysOn(leg, now).some(([wereSeen, timesAway]) => !wereSeen || timesAway === 2);
+    const next = isLost && leg.place ? (leaving.get(leg.place) ?? []) : [];
+    return isLost && !next.some(({ leftAt, quantity }) => leftAt > leg.leftAt && quantity >= leg.quantity);
+  });
+  const ids = new Set<string | null>(lost.map(({ id }) => id));
+  return movements
+    .filter(({ id, reference_id, quantity_change }) => quantity_change < 0 && (ids.has(id) || ids.has(reference_id)))
+    .map(({ id }) => id);
+}
 
 /**
  * The last movements of goods that have been sent from place to place for two weeks: somebody could receive them on record and
  * send them on for ever.
  */
-export const movedOnAndOn = (cloud: Cloud): string[] => cloud.db.column(ON_THE_MOVE, { now: cloud.nowIso() });
+export function movedOnAndOn(cloud: Cloud, storeIds: string[]): Set<string> {
+  const since = toIso(cloud.now() - OLDEST_MS);
+  const vans = new Set(cloud.db.where('inventory_locations', { location_type: 'agent_bag' }).map(({ id }) => id));
+  const products = cloud.db.column<string>(MOVED, { stores: JSON.stringify(storeIds), since });
+  const moved = products.flatMap((id) => {
+    const movements = cloud.db.all<Movement>(MOVEMENTS, id, since);
+    return movedOnOf(
+      movements.map((row) => ({ ...row, at: Date.parse(row.created_at) })),
+      vans,
+      cloud.now(),
+    );
+  });
+  return new Set(moved);
+}

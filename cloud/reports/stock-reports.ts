@@ -192,12 +192,15 @@ export const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LO
 
 /** What was sent off is lost from the day on which it should have arrived: nobody reads again of the month before. */
 function lossesOf(scope: ReportScope) {
-  const movedOn = movedOnAndOn(scope.cloud);
+  const movedOn = movedOnAndOn(
+    scope.cloud,
+    scope.outlets.map(({ store }) => store.id),
+  );
   return newestFirst([
     ...movementsOf(scope, IS_LOSS, 'quantity < 0'),
     ...movementsOf(scope, neverArrivedSql(scope.cloud), 'quantity < 0', ARRIVED_BY),
     ...movementsOf(scope, `(${IS_SENT} OR ${IS_SET_ASIDE})`, 'quantity < 0').filter((row) =>
-      movedOn.includes(row.movement_id),
+      movedOn.has(row.movement_id),
     ),
   ]);
 }
