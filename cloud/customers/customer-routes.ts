@@ -14,7 +14,7 @@ import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { SALES_REPS } from '../members/rights.ts';
 import { customerCalls } from './calls.ts';
-import { type Customer, customersWithPhone, endOpenCovers, removeCustomer } from './customers.ts';
+import { CLAIMED, type Customer, customersWithPhone, endOpenCovers, removeCustomer } from './customers.ts';
 
 const MANAGE = 'agents:manage';
 
@@ -101,7 +101,7 @@ export const customerRoutes = described(customerCalls, {
     if (customer.primary_owner_id && customer.primary_owner_id !== actor.userId) {
       throw conflict('Another Sales Rep has already claimed this customer.', 'CUSTOMER_ALREADY_CLAIMED');
     }
-    return handOver(call.cloud, customer, actor.userId, 'Claimed');
+    return handOver(call.cloud, customer, actor.userId, CLAIMED);
   }),
 
   'POST /stores/:storeId/customers/:customerId/transfer': atOutlet(MANAGE, (call) => {

@@ -98,6 +98,9 @@ function linkOwner(cloud: Cloud, { id, merchant_id }: Row<'customer_profiles'>, 
   if (owner) create(cloud, 'customer_profile_contacts', { ...contact, person_profile_id: owner.id });
 }
 
+/** By a Sales Rep themselves, out of the store pool. */
+export const CLAIMED = 'Claimed';
+
 /** Everything of the loser goes to the winner, now and whenever a late row still names the loser. */
 export function mergeCustomer(cloud: Cloud, loserId: string, winnerId: string): void {
   mergeId(cloud, 'customers', loserId, winnerId);

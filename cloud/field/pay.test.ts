@@ -410,6 +410,24 @@ test('a customer stays with whoever brought them in, whoever enters them again',
   expect(await cloud.rows('customers', { name: 'Ama', deleted_at: null })).toHaveLength(1);
 });
 
+test.each([
+  ['claimed', () => rep.succeed('POST', `/stores/${rep.storeId}/customers/new/claim`, {}), () => manager.userId],
+  [
+    'been given by a manager',
+    () => manager.succeed('POST', `/stores/${rep.storeId}/customers/new/transfer`, { to_owner_id: rep.userId }),
+    () => rep.userId,
+  ],
+])("a colleague's customer, entered anew by a rep who has %s the new entry", async (_, hand, ownerId) => {
+  const entry = (id: string, phone: string, by: string) =>
+    operation('customers', { id, name: 'Ama', phone, created_by: by, primary_owner_id: by });
+  await manager.push(entry('old', '0244000101', manager.userId));
+  await pass(2);
+  await rep.push(operation('customers', { id: 'new', name: 'Ama', phone: '0244000102' }));
+  await hand();
+  await edit(rep, 'customers', 'old', { phone: '0244000102' });
+  expect(await cloud.row('customers', 'new')).toMatchObject({ deleted_at: null, primary_owner_id: ownerId() });
+});
+
 const broughtIn = async (hours: number): Promise<number> => {
   const path = `/stores/${manager.storeId}/customers/recruiting?month=${ago(hours).slice(0, 7)}`;
   const { rows } = await manager.succeed('GET', path);

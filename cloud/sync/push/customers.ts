@@ -10,6 +10,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import { enteredColumns } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import {
+  CLAIMED,
   type Customer,
   mergeCustomer,
   removeCustomer,
@@ -97,7 +98,8 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
   const isOlder = isNews && !saved.is_default && loser !== undefined && loser.created_at < saved.created_at;
   const first = isOlder ? loser : saved;
   // Whoever runs the outlet has given them to somebody since.
-  const wasGiven = cloud.db.find('customer_owner_history', { customer_id: saved.id }) !== undefined;
+  const changes = cloud.db.where('customer_owner_history', { customer_id: saved.id });
+  const wasGiven = changes.some(({ reason }) => reason !== CLAIMED);
   const owner = (wasGiven ? null : first.primary_owner_id) ?? saved.primary_owner_id;
   const change = {
     ...pick(first, ['created_at', 'created_by']),
