@@ -120,10 +120,15 @@ test.each<[string, Outing, number]>([
     { place: DEMO_BUSINESS.vanId, hours: 10, isMissed: true, sells: 1, days: 1, outings: 6 },
     0,
   ],
+  [
+    'go out with a van for days, which hardly sells any',
+    { place: DEMO_BUSINESS.vanId, hours: 100, isMissed: true, sells: 5 },
+    0,
+  ],
   ['go out with a van, and are there when the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10 }, 0],
   ['spend half of each week in the warehouse, and are there when it is counted', { hours: 84 }, 0],
 ])('goods that %s', async (_, outing, expected) => {
-  const { place = warehouse, hours, isMissed, sells = 0, isBusy, days = 7, outings = 1 } = outing;
+  const { place = warehouse, hours, isMissed, sells = 0, isBusy, days: every = 7, outings = 1 } = outing;
   let keeper = await signInKeeper();
   const floor = floorId(manager.storeId);
   const send = async (source_location_id: string, destination_location_id: string, quantity = 50) => {
@@ -136,14 +141,17 @@ test.each<[string, Outing, number]>([
     await send(floor, place);
     await pass(1);
     if (turn % outings === 0) await count(isMissed ? floor : place);
-    await pass(hours);
-    const sold = `sale ${turn}`;
-    if (sells) await rep.push(sale(sold, sells), ofSale(sold, -sells, { location_id: place }));
+    const days = Math.ceil(hours / 24);
+    for (let day = 0; day < days; day++) {
+      await pass(hours / days);
+      const [sold, quantity] = [`sale ${turn} ${day}`, sells / days];
+      if (sells) await rep.push(sale(sold, quantity), ofSale(sold, -quantity, { location_id: place }));
+    }
     await send(place, floor, 50 - sells);
     await pass(1);
     if (!isMissed || place === warehouse) await count(isMissed ? place : floor);
     if (isBusy) await manager.push(movement(300), sale(`others ${turn}`, 300), ofSale(`others ${turn}`, -300));
-    await pass(days * 24 - hours - 2);
+    await pass(every * 24 - hours - 2);
   }
   expect(await lost()).toBe(expected);
 });

@@ -52,6 +52,15 @@ const MOVEMENTS = `SELECT m.id, m.store_id, m.quantity_change, m.quantity_before
     coalesce(m.location_id, (SELECT id FROM inventory_locations WHERE store_id = m.store_id AND location_type = 'floor'), m.id) AS place
   FROM inventory_adjustments m WHERE m.product_id = ? AND m.created_at > ? ORDER BY m.created_at`;
 
+const dayOf = (at: number): number => Math.floor(at / DAY_MS);
+
+/** The days on which each has sold something. */
+type Vans = Map<string, number[]>;
+
+const VANS = `SELECT id, (SELECT json_group_array(DISTINCT floor(unixepoch(created_at) / 86400)) FROM inventory_adjustments
+    WHERE location_id = van.id AND created_at > ? AND reference_type = 'sale') AS days
+  FROM inventory_locations van WHERE location_type = 'agent_bag'`;
+
 /** What happened at a place up to each of its moments. */
 class Course {
   readonly #times: number[] = [];
@@ -111,13 +120,13 @@ function placesOf(movements: Movement[]): Map<string, Place> {
   return places;
 }
 
-function legsOf(movements: Movement[], vans: Set<string>, now: number): Leg[] {
+function legsOf(movements: Movement[], vans: Vans, now: number): Leg[] {
   const places = placesOf(movements);
   const countedAt = movements.filter(({ reference_type }) => reference_type === 'count').map(({ at }) => at);
   const matters = ({ at }: Movement) =>
     now - at < LATELY_MS || countedAt.some((counted) => Math.abs(counted - at) < AROUND_COUNT_MS);
 
-  const daysOf = (moves: Movement[] = []) => new Set(moves.map(({ at }) => Math.floor(at / DAY_MS))).size;
+  const daysOf = (moves: Movement[] = []) => new Set(moves.map(({ at }) => dayOf(at))).size;
   const loads = Map.groupBy(
     movements.filter(({ reference_type, quantity_change }) => reference_type === 'transfer' && quantity_change > 0),
     ({ place }) => place,
@@ -145,6 +154,9 @@ function legsOf(movements: Movement[], vans: Set<string>, now: number): Leg[] {
     const needed = Math.max(0, came.quantity_before) + quantity + there.gone.before(came.at + 1);
     const soldBefore = there.sold.before(came.at);
     const isUsual = isOftenLoaded(came.place, source);
+    /** Whoever sells from a van for days knows what is in it. */
+    const isOnTour = (until: number) =>
+      (vans.get(came.place) ?? []).filter((day) => day >= dayOf(came.at) && day <= dayOf(until)).length > 2;
     return {
       ...leg,
       place: came.place,
@@ -158,7 +170,10 @@ function legsOf(movements: Movement[], vans: Set<string>, now: number): Leg[] {
       wereSeen: (until) => until - came.at >= SEEN_AFTER_MS || vans.has(came.place),
       // A van that is loaded each morning is often away when its outlet counts. Another sells some of them.
       wereAway: (until) =>
-        !isUsual && wasCounted(until) && quantity > 5 * Math.max(0, there.sold.before(until + 1) - soldBefore),
+        !isUsual &&
+        wasCounted(until) &&
+        !isOnTour(until) &&
+        quantity > 5 * Math.max(0, there.sold.before(until + 1) - soldBefore),
     };
   }
 
@@ -188,7 +203,7 @@ function legsOf(movements: Movement[], vans: Set<string>, now: number): Leg[] {
  * Of a product. The next transfer may leave before the last has come. Where the goods should have been seen on the way, they
  * still were not if they were away at one count after the other.
  */
-function movedOnOf(movements: Movement[], vans: Set<string>, now: number): string[] {
+function movedOnOf(movements: Movement[], vans: Vans, now: number): string[] {
   const legs = legsOf(movements, vans, now);
   const leaving = Map.groupBy(legs, ({ source }) => source);
   const arriving = Map.groupBy(legs, ({ place }) => place);
@@ -224,7 +239,8 @@ function movedOnOf(movements: Movement[], vans: Set<string>, now: number): strin
  */
 export function movedOnAndOn(cloud: Cloud, storeIds: string[]): Set<string> {
   const since = toIso(cloud.now() - OLDEST_MS);
-  const vans = new Set(cloud.db.where('inventory_locations', { location_type: 'agent_bag' }).map(({ id }) => id));
+  const sellers = cloud.db.all<{ id: string; days: string }>(VANS, since);
+  const vans: Vans = new Map(sellers.map(({ id, days }) => [id, JSON.parse(days)]));
   const products = cloud.db.column<string>(MOVED, { stores: JSON.stringify(storeIds), since });
   const moved = products.flatMap((id) => {
     const movements = cloud.db.all<Movement>(MOVEMENTS, id, since);
