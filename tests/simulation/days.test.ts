@@ -23,12 +23,18 @@ test('a seed plays the same day again', async () => {
 });
 
 /** Plays days with a fault planted in the program, until one of them fails, or fails in the wanted words. */
-async function problemsWith(sound: string | RegExp, broken: string, themes?: string[], wanted = /./): Promise<string> {
+async function problemsWith(
+  sound: string | RegExp,
+  broken: string,
+  themes?: string[],
+  wanted = /./,
+  steps = STEPS,
+): Promise<string> {
   expect(script.split(sound).length - 1, `how often the program contains ${sound}`).toBe(1);
   const program = compileProgram(script.replace(sound, broken));
   let problems: string[] = [];
   for (let seed = 0; seed < 80 && !wanted.test(problems.join('\n')); seed++) {
-    ({ problems } = await play(program, drawSchedule(seed, STEPS, themes)));
+    ({ problems } = await play(program, drawSchedule(seed, steps, themes)));
   }
   return problems.join('\n');
 }
@@ -73,7 +79,7 @@ test('a till that lets an older change undo a newer one, once it gets through, i
   const trims = 'async function trimOvertakenEdits(saved, db) {';
   // Some days show it earlier, at the till. By evening the cloud must be wrong too.
   const isUndone = /the cloud has the .*the books say/;
-  expect(await problemsWith(trims, `${trims} return;`, themes, isUndone)).toMatch(isUndone);
+  expect(await problemsWith(trims, `${trims} return;`, themes, isUndone, 2 * STEPS)).toMatch(isUndone);
 });
 
 test('a till that restocks a sale which another has voided already is found out', async () => {
