@@ -129,6 +129,9 @@ function guide(page: Page, faults: string[]) {
 /** What a screen says there is none of. */
 const nothings = ({ text }: View) => text.match(/^(No|Nothing) (?!access).*$/gm) ?? [];
 
+/** What its own syncs have done is true offline too, and there is more of it at each look. */
+const OWN_HISTORY = '/notifications';
+
 async function tourAs(person: Visitor, faults: string[]): Promise<void> {
   const page = await shop.openAs(person);
   const open = guide(page, faults);
@@ -140,7 +143,7 @@ async function tourAs(person: Visitor, faults: string[]): Promise<void> {
   const missing = new Map<string, string[]>();
   for (const route of PATHS) {
     const view = await open(`${person} offline`, route, judge);
-    if (!/offline|connect/i.test(view.text)) missing.set(route, nothings(view));
+    if (route !== OWN_HISTORY && !/offline|connect/i.test(view.text)) missing.set(route, nothings(view));
   }
   await reconnect();
   for (const route of PATHS) {
