@@ -87,6 +87,9 @@ class Place {
   /** What was sold, less what has come. */
   readonly gone = new Course();
   readonly counts: Movement[] = [];
+  /** The days on which somebody counted there, and on which transfers came. */
+  readonly countedOn = new Set<number>();
+  readonly loadedOn = new Set<number>();
 }
 
 /** Whether somebody should have seen them on their way, and at how many counts they were away: two are enough. */
@@ -113,9 +116,12 @@ function placesOf(movements: Movement[]): Map<string, Place> {
     const { place: id, at, quantity_change, reference_type } = movement;
     const place = places.get(id) ?? new Place();
     places.set(id, place);
-    if (reference_type === 'count') place.counts.push(movement);
-    else if (reference_type === 'sale' || quantity_change > 0) place.gone.add(at, -quantity_change);
+    if (reference_type === 'count') {
+      place.counts.push(movement);
+      place.countedOn.add(dayOf(at));
+    } else if (reference_type === 'sale' || quantity_change > 0) place.gone.add(at, -quantity_change);
     if (reference_type === 'sale') place.sold.add(at, -quantity_change);
+    if (reference_type === 'transfer' && quantity_change > 0) place.loadedOn.add(dayOf(at));
   }
   return places;
 }
@@ -125,15 +131,6 @@ function legsOf(movements: Movement[], vans: Vans, now: number): Leg[] {
   const countedAt = movements.filter(({ reference_type }) => reference_type === 'count').map(({ at }) => at);
   const matters = ({ at }: Movement) =>
     now - at < LATELY_MS || countedAt.some((counted) => Math.abs(counted - at) < AROUND_COUNT_MS);
-
-  const daysOf = (moves: Movement[] = []) => new Set(moves.map(({ at }) => dayOf(at))).size;
-  const loads = Map.groupBy(
-    movements.filter(({ reference_type, quantity_change }) => reference_type === 'transfer' && quantity_change > 0),
-    ({ place }) => place,
-  );
-  /** Most days on which its outlet counts are like any other to it. */
-  const isOftenLoaded = (van: string, source: string) =>
-    vans.has(van) && daysOf(loads.get(van)) > 2 * daysOf(places.get(source)?.counts);
 
   function legOf(id: string, sent: [Movement, ...Movement[]], [came, ...rest]: Movement[]): Leg {
     const [{ place: source, at: leftAt, adjusted_by: sender }] = sent;
@@ -153,7 +150,8 @@ function legsOf(movements: Movement[], vans: Vans, now: number): Leg[] {
     const later = rest.filter(({ place, at }) => place === came.place && at > came.at);
     const needed = Math.max(0, came.quantity_before) + quantity + there.gone.before(came.at + 1);
     const soldBefore = there.sold.before(came.at);
-    const isUsual = isOftenLoaded(came.place, source);
+    // Most days on which its outlet counts are like any other to such a van.
+    const isUsual = vans.has(came.place) && there.loadedOn.size > 2 * (places.get(source)?.countedOn.size ?? 0);
     /** Whoever sells from a van for days knows what is in it. */
     const isOnTour = (until: number) =>
       (vans.get(came.place) ?? []).filter((day) => day >= dayOf(came.at) && day <= dayOf(until)).length > 2;
