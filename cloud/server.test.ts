@@ -116,6 +116,23 @@ test('the data of an earlier version takes edits, though a column that it demand
   expect(await owner.push(edit)).toMatchObject([{ success: true }]);
 });
 
+test('the data of an earlier version knows a customer by each id that was theirs', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const dataFile = join(folder, 'cloud.db');
+  const earlier = await startTestCloud({ dataFile });
+  const till = await earlier.signIn('abena');
+  const entry = (id: string) => operation('customers', { id, name: 'Esi', phone: '0244000777' });
+  await till.push(entry('kept'), entry('merged'));
+  earlier.cloud.db.run(`UPDATE merged_ids SET id = 'merged'`);
+  await earlier.close();
+
+  const cloud = await start({ dataFile });
+  const again = await cloud.signIn('abena');
+  await again.push(ledgerRow('payment', -100, { id: 'late', customer_id: 'merged' }));
+  expect(await cloud.rows('credit_transactions', { id: 'late' })).toMatchObject([{ customer_id: 'kept' }]);
+});
+
 test('the data of an earlier version gets in columns what stood in notes alone, and so do rows of earlier tills', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

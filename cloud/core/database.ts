@@ -4,7 +4,7 @@ import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlit
 import { columnSql } from '#db/schema/sql.ts';
 import { type BookedMovement, bookMoney, MONEY_TRIGGERS_SQL, watchMoneySql } from '#lib/trade/money/money-book.ts';
 import { KnownRows, valuesOf } from './known-rows.ts';
-import { fillNewColumns } from './renewal.ts';
+import { renewData } from './renewal.ts';
 import { oncePerTable, type Row, SCHEMA_SQL, TABLE_NAMES, type TableName, tableOf } from './tables.ts';
 
 export type Stored = string | number | null;
@@ -16,7 +16,7 @@ export type Filter<T extends TableName> = { [C in keyof Row<T>]?: Row<T>[C] | nu
 
 const IN_MEMORY = ':memory:';
 
-const WRITTEN_TABLE = /^(?:INSERT(?: OR \w+)? INTO|UPDATE|DELETE FROM) (\w+)/;
+const WRITTEN_TABLE = /^(?:INSERT(?: OR \w+)? INTO|UPDATE(?: OR \w+)?|DELETE FROM) (\w+)/;
 
 /** Of a table `t`. */
 export const matchSql = (columns: string[]): string =>
@@ -99,7 +99,7 @@ export class Database {
       this.#sqlite.exec(SCHEMA_SQL);
       if (this.number("SELECT count(*) FROM pragma_table_info('change_log') WHERE name = 'mark'") === 0)
         this.#sqlite.exec('ALTER TABLE change_log ADD COLUMN mark TEXT');
-      fillNewColumns(this, added);
+      if (file !== IN_MEMORY) renewData(this, added);
       const triggers = this.column<string>(MONEY_TRIGGERS_SQL);
       this.#sqlite.exec(watchMoneySql(triggers) ?? '');
     });

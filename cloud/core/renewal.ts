@@ -1,4 +1,4 @@
-// Fills columns that a file of an earlier version has only now been given.
+// Brings a file of an earlier version up to date: columns that it has only now been given, and ids that are written otherwise.
 import { CONFIRM_CARD_PAYMENTS, ledgerFactsFromNotes, outcomeFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import type { JsonRecord } from '#lib/values.ts';
 
@@ -30,6 +30,14 @@ const FILLS: Record<string, (db: Opened) => void> = {
   'transactions.outcome': fillOutcomes,
 };
 
-export function fillNewColumns(db: Opened, added: readonly string[]): void {
+/** They stood there without the name of their table. What replaced them has kept its row. */
+const NAME_MERGED_IDS = `UPDATE OR IGNORE merged_ids SET id = CASE
+    WHEN winner_id IN (SELECT id FROM customers) THEN 'customers:'
+    WHEN winner_id IN (SELECT id FROM product_categories) THEN 'product_categories:'
+    ELSE 'global_units:' END || id
+  WHERE instr(id, ':') = 0`;
+
+export function renewData(db: Opened, added: readonly string[]): void {
   for (const column of added) FILLS[column]?.(db);
+  db.run(NAME_MERGED_IDS);
 }
