@@ -48,6 +48,8 @@ async function readSalesFile(storeId: string, from: string, to: string) {
 /** The cloud's reports of these days must say what the device's own do. */
 export async function expectLibraryToAgree(storeId: string, from: string, to: string): Promise<void> {
   const report = (id: string) => readLibrary(id, storeId, from, to);
+  /** A report without a line adds up nothing. */
+  const total = async (id: string, field: string) => (await report(id)).totals[field] ?? 0;
   const amounts = async (id: string) => (await report(id)).rows.map((row) => row.net_merchandise_cents);
   const net = (rows: { netCents: number }[]) => rows.map((row) => row.netCents);
   const sales = await sumCommercialSales(storeId, from, to, null);
@@ -62,31 +64,30 @@ export async function expectLibraryToAgree(storeId: string, from: string, to: st
   };
   expect((await report('daily_summary')).kpis).toEqual(ofTheClose);
   expect((await report('outlet_compare')).rows).toMatchObject([ofTheClose]);
-  expect((await report('pivot_builder')).totals.net_merchandise_cents).toBe(close.netCents);
+  expect(await total('pivot_builder', 'net_merchandise_cents')).toBe(close.netCents);
   expect(await amounts('payment_mix')).toEqual(close.tender.map(({ cents }) => cents));
   expect(await amounts('sales_by_cashier')).toEqual(net(close.cashiers));
   expect(await amounts('top_customers')).toEqual(net(await listTopCustomers(storeId, from, to)));
   const categories = net(await listCategorySales(storeId, from, to));
   expect(await amounts('category_sales')).toEqual(categories);
-  expect((await report('product_sales')).totals.net_merchandise_cents).toBe(sumBy(categories, Number));
+  expect(await total('product_sales', 'net_merchandise_cents')).toBe(sumBy(categories, Number));
   const sold = sumBy(close.tender, ({ cents }) => cents);
-  expect((await report('funds_status')).totals.amount_cents).toBe(sold);
+  expect(await total('funds_status', 'amount_cents')).toBe(sold);
   const tax = await loadTaxReport(storeId, { from: `${from}T00:00:00.000Z`, to: `${to}T23:59:59.999Z` });
-  expect((await report('tax_report')).totals.net_cents).toBe(sumBy(net(tax), Number));
-  expect((await report('debtors')).totals.outstanding_cents).toBe(
+  expect(await total('tax_report', 'net_cents')).toBe(sumBy(net(tax), Number));
+  expect(await total('debtors', 'outstanding_cents')).toBe(
     sumOfColumn(buildCollectionsCsv(await listCollectionsDue(storeId)), 1),
   );
   const hours = bucketSalesByHour(await listHourlySalePoints(storeId, from, to), close.timezone);
   expect((await report('sales_by_hour')).rows.map((row) => [row.net_merchandise_cents, row.visit_count])).toEqual(
     hours.filter(({ tickets }) => tickets > 0).map(({ netCents, tickets }) => [netCents, tickets]),
   );
-  expect((await report('channel_mix')).totals).toEqual({ net_merchandise_cents: sold, visit_count: close.txCount });
+  expect(await total('channel_mix', 'net_merchandise_cents')).toBe(sold);
+  expect(await total('channel_mix', 'visit_count')).toBe(close.txCount);
   const concessions = listConcessions(sales, close);
   const givenAway = (kind: string) => sumBy(concessions, (row) => (row.kind === kind ? row.cents : 0));
-  expect((await report('returns_discounts')).totals).toEqual({
-    returns_cents: givenAway('Return'),
-    discounts_cents: givenAway('Discount'),
-  });
+  expect(await total('returns_discounts', 'returns_cents')).toBe(givenAway('Return'));
+  expect(await total('returns_discounts', 'discounts_cents')).toBe(givenAway('Discount'));
   const sumOf = await readSalesFile(storeId, from, to);
   expect(['total_cents', 'tax_cents', 'discount_cents'].map(sumOf)).toEqual([
     close.netCents,
@@ -105,7 +106,7 @@ export async function expectLibraryToAgree(storeId: string, from: string, to: st
     expect(buyer).toMatchObject({ net_merchandise_cents, visit_count, outstanding_cents });
   }
   const costs = (await report('cogs_estimated')).rows;
-  expect(sumBy(costs, (row) => Number(row.quantity))).toBeCloseTo(Number((await report('pivot_builder')).totals.units));
+  expect(sumBy(costs, (row) => Number(row.quantity))).toBeCloseTo(Number(await total('pivot_builder', 'units')));
 
   const { rankings, ...glance } = (await report('command_dashboard')).kpis;
   expect(glance).toEqual({ ...ofTheClose, outstanding: debtors.totals.outstanding_cents });
@@ -117,7 +118,7 @@ export async function expectLibraryToAgree(storeId: string, from: string, to: st
     channels: (await report('channel_mix')).rows,
   });
 
-  expect((await report('stock_on_hand')).totals.estimated_cost_value_cents).toBe(
+  expect(await total('stock_on_hand', 'estimated_cost_value_cents')).toBe(
     sumBy(await listStockOnHand(storeId), (row) => row.costValueCents),
   );
 }

@@ -396,6 +396,8 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
       setClock(() => Date.now() - 10 * MINUTE_MS);
       const line = typeCount({ ...emptyCountLine('1'), productId: noodles }, {});
       setClock();
+      // What a clock was set by is known to some milliseconds.
+      await sleep(50);
       const sale = { product_id: noodles, location_id: floor, adjustment_type: 'correction', quantity_change: -5 };
       await apiClient.post('/inventory/adjust', sale);
       await run(count(floor, { [noodles]: 960 }, countTimesFromLines([line])));
