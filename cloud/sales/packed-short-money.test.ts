@@ -27,6 +27,7 @@ import {
   movement,
   ofSale,
   operation,
+  returnOf,
   sale,
   shortRefundOf,
 } from '../testing/operations.ts';
@@ -170,6 +171,22 @@ describe('unheard by whoever packed it', () => {
     expect([await areTaken(rep, refund), await areTaken(rep, { ...refund, id: 'again' })]).toEqual([[true], [true]]);
     expect([await waiting(), inDrawer('order')]).toEqual([[{ cash: 3200 }], 12_800]);
   });
+});
+
+test.each([
+  ['more than was found', 4, 16_000],
+  ['all that was found', 5, 16_000],
+  ['some of what was found', 8, 6400],
+  ['a part, and nothing was missing', 10, 0],
+])('an order of ten, of which five were paid back before it was packed: %s', async (_, found, missing) => {
+  await cashier.push(sale('order', 10, LATER));
+  await manager.push(returnOf('order', 5));
+  await packShort(found);
+  await areTaken(rep, ofSale('order', -found), change('order', { fulfillment_status: 'packed' }));
+  await pass(1);
+  await cashier.push();
+  const waits = (await cloud.rows('transactions', { payment_method: 'finance_review' })).map((row) => row.total_cents);
+  expect([waits, inDrawer('order')]).toEqual([missing ? [-missing] : [], 16_000]);
 });
 
 test('an order that grew unheard, and was paid, gives back all that it was packed without', async () => {

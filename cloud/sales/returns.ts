@@ -218,16 +218,18 @@ export function assertReturnable(cloud: Cloud, transaction: JsonRecord, lines: J
   if (isVoided(original) && !isLeftToTheTill(cloud, transaction)) {
     throw conflict('This sale was voided.', 'SALE_VOIDED');
   }
-  if (original.payment_status === 'refunded')
+  const isShort = isShortRefund(transaction);
+  if (original.payment_status === 'refunded' && !isShort)
     throw conflict('Everything of this sale was already returned.', 'SALE_FULLY_REFUNDED');
   if (lines.length === 0) throw conflict('This return names no item of the sale.', 'MISSING_ORIGINAL_LINE');
 
-  const [sold, returned] = [soldOf(cloud, original.id), returnedOf(cloud, original.id)];
-  const missing = isShortRefund(transaction) ? null : neverSuppliedOf(cloud, original.id);
+  const sold = soldOf(cloud, original.id);
+  // What was missing never left, so nothing of it has come back.
+  const before = isShort ? [] : [returnedOf(cloud, original.id), neverSuppliedOf(cloud, original.id)];
   for (const [goods, quantity] of isOutdatedRefund(cloud, transaction) ? [] : quantitiesOf(cloud, lines, original.id)) {
     const soldQuantity = sold.get(goods);
     if (soldQuantity === undefined) throw conflict('This item was not part of the sale.', 'MISSING_ORIGINAL_LINE');
-    if (quantity + (returned.get(goods) ?? 0) > soldQuantity - (missing?.get(goods) ?? 0) + TOLERANCE) {
+    if (quantity + sumBy(before, (gone) => gone.get(goods) ?? 0) > soldQuantity + TOLERANCE) {
       throw conflict('More would be returned than was sold.', 'OVER_RETURN');
     }
   }

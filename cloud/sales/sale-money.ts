@@ -2,10 +2,10 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { type MoneyOfSale, moneyBack, moneyOfSale, offAccountCents } from '#lib/trade/money/money-back.ts';
 import { type MoneySoFar, moneySoFar } from '#lib/trade/money/money-so-far.ts';
-import { paidOutCents } from '#lib/trade/money/refunds.ts';
+import { inAllCents, paidOutCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { type OpenOrder, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
-import { NOTHING_SHORT, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { asRecord } from '#lib/values.ts';
+import { isShortRefund, NOTHING_SHORT, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { asRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -54,11 +54,17 @@ export function saleMoney(cloud: Cloud, sale: Sale, without: string[] = []): Mon
   });
 }
 
-/** What has been paid for the sale, or is owed for it on an account, beyond the goods that it was packed with. */
+/**
+ * What has been paid for the sale, or is owed for it on an account, beyond the goods that it was packed with. Returns may have
+ * given back more than these cost before it was packed.
+ */
 export function beyondGoodsCents(cloud: Cloud, sale: Sale, without?: string[]): number {
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT }, without);
   const owed = money.isOnAccount ? money.owedCents : 0;
-  return money.broughtCents + owed + clearedByReturns(cloud, sale.id) - payableCents(sale);
+  const cleared = clearedByReturns(cloud, sale.id);
+  const returns = returnsOf(cloud, sale.id).filter((refund) => !isShortRefund(refund));
+  const returned = cleared + sumBy(returns, (refund) => inAllCents(refundsOf(refund)));
+  return money.broughtCents + owed + cleared - Math.max(payableCents(sale), returned);
 }
 
 /**

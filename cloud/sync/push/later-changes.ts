@@ -2,6 +2,7 @@
 // and whoever loses is told.
 import { parseTimeMs } from '#lib/time.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
+import { isOutletTable } from '#lib/trade/goods/outlet-tables.ts';
 import { asRecord, firstText, isRecord, type JsonRecord, snakeCase } from '#lib/values.ts';
 import { entityIdOf } from '../../core/change-log.ts';
 import type { Replaced } from '../../core/cloud.ts';
@@ -43,13 +44,10 @@ const SET_AT: Partial<Record<string, string>> = {
   cashier_id: 'assignedAt',
 };
 
-/** They name no version, and say as an edit does when they were made. */
-const OF_OUTLETS = ['store_products', 'store_product_sell_options'];
-
 /** When the field was typed, or chosen over the cloud's in Review. Steps that go up as one keep their own times. */
 export function madeMsOf(authored: AuthoredOperation, field: string): number {
   const { cloud, entityType, payload, queuedAt, clockAheadMs } = authored;
-  const saysWhen = isEdit(authored) || OF_OUTLETS.includes(entityType);
+  const saysWhen = isEdit(authored) || isOutletTable(entityType);
   const chosenAt = asRecord(payload.conflict_hint).resolved_at;
   // The time in the queue only rises, also after the device's clock was set back.
   const setAt = asRecord(payload.metadata)[SET_AT[field] ?? ''];

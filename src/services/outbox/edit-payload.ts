@@ -1,6 +1,7 @@
 // An edit names what its author changed and the version that they saw, so that it undoes nobody else's change.
 import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import { nowIso } from '#lib/time.ts';
+import { isOutletTable } from '#lib/trade/goods/outlet-tables.ts';
 import { asRecord, isEqual, isFlagOn, isRecord, type JsonRecord, omit, parseJson, pick } from '#lib/values.ts';
 
 /** What the changed fields said before. It stays on this device. */
@@ -32,12 +33,9 @@ const CONFLICT_NOTES = ['conflict_hint', 'conflict_resolution', 'merged_from_con
 /** False for whole rows, which an earlier version of the app may have left in the outbox. */
 export const isEdit = (payload: unknown): boolean => asRecord(payload).base_version !== undefined;
 
-/** What an outlet sells. */
-export const OUTLET_TABLES = ['store_products', 'store_product_sell_options'] as const;
-
 /** A changed listing or price says what it was before, as an edit does, but names no version. */
 export const isOutletChange = (entityType: string, payload: unknown): boolean =>
-  OUTLET_TABLES.some((name) => name === entityType) && LOCAL_BEFORE in asRecord(payload) && !isEdit(payload);
+  isOutletTable(entityType) && LOCAL_BEFORE in asRecord(payload) && !isEdit(payload);
 
 function wireValue(kind: string | undefined, value: unknown): unknown {
   if (kind === 'json' && typeof value === 'string') return parseJson(value) ?? value;
