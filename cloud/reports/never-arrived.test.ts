@@ -196,3 +196,28 @@ test.each<[string, { days: number; isMissed: boolean }, number]>([
   }
   expect(await lost()).toBe(expected);
 });
+
+test('goods that stay in isolation are lost after four weeks, whatever comes and goes beside them', async () => {
+  const keeper = await signInKeeper();
+  const isolate = (quantity: number) => [
+    movement(-quantity, { adjustment_type: 'damage', reason: 'Floor removal (damage)' }),
+    movement(quantity, {
+      adjustment_type: 'correction',
+      reason: 'Isolated from floor (damage)',
+      location_id: isolationId(manager.storeId),
+    }),
+  ];
+  const take = (step: string, quantity_base: number, more = {}) =>
+    manager.succeed('POST', `/stores/${manager.storeId}/isolation/${step}`, { product_id: RICE, quantity_base, ...more });
+  await keeper.push(...isolate(50));
+  await pass(20 * 24);
+  expect(await lost()).toBe(0);
+  await take('write-off', 10, { reason_type: 'damage' });
+  await manager.push(...isolate(70));
+  await take('release', 70);
+  expect(await lost()).toBe(10);
+  await pass(10 * 24);
+  expect(await lost()).toBe(50);
+  await take('release', 40);
+  expect(await lost()).toBe(10);
+});

@@ -6,6 +6,7 @@ import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
 import { ARRIVED_BY, IS_SENT, IS_SET_ASIDE, isFor, movedOnAndOn, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
@@ -133,7 +134,13 @@ const placeSql = (locationId: string) => `(SELECT CASE WHEN l.location_type = 'f
 const NOT_OF_DEPOTS = `coalesce(m.location_id, '') NOT IN
   (SELECT id FROM inventory_locations WHERE location_type = 'warehouse')`;
 
-const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE', at = 'm.created_at') =>
+const movementsOf = (
+  scope: ReportScope,
+  condition = 'TRUE',
+  having = 'TRUE',
+  at = 'm.created_at',
+  change = 'm.quantity_change',
+) =>
   newestFirst(
     readOutlets<{
       movement_id: string;
@@ -147,8 +154,8 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE', at
       `SELECT min(m.id) AS movement_id, ${at} AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
          coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location,
-         m.reason, sum(m.quantity_change) AS quantity, ${BASE_UNIT_SQL} AS unit,
-         round(sum(m.quantity_change) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
+         m.reason, sum(${change}) AS quantity, ${BASE_UNIT_SQL} AS unit,
+         round(sum(${change}) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
        WHERE m.store_id = @store AND ${at} >= @from AND ${at} < @to AND ${condition}
          AND ${hasDepots(scope) ? 'TRUE' : NOT_OF_DEPOTS}
@@ -190,6 +197,17 @@ const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return', 'void')
 export const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list} OR ${IS_OF_NO_SALE})
   AND (m.reference_type IS NOT 'void' OR ${IS_OF_NO_SALE}) AND NOT ${IS_ISOLATED}`;
 
+/** Longer than anybody takes to see whether they are still good. */
+const LOOKED_AT_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+28 days')";
+
+/** What comes and goes beside them makes them no newer. */
+const STILL_ISOLATED = `max(0, min(m.quantity_change, (SELECT min(since.quantity_after) FROM inventory_adjustments since
+  WHERE since.product_id = m.product_id AND since.store_id = m.store_id AND since.location_id = m.location_id
+    AND since.rowid >= m.rowid) - m.quantity_before))`;
+
+const leftInIsolationSql = (cloud: Cloud) => `m.quantity_change > 0 AND ${LOOKED_AT_BY} < '${cloud.nowIso()}'
+  AND m.location_id IN (SELECT id FROM inventory_locations WHERE location_type = 'isolation')`;
+
 /** What was sent off is lost from the day on which it should have arrived: nobody reads again of the month before. */
 function lossesOf(scope: ReportScope) {
   const movedOn = movedOnAndOn(
@@ -199,6 +217,7 @@ function lossesOf(scope: ReportScope) {
   return newestFirst([
     ...movementsOf(scope, IS_LOSS, 'quantity < 0'),
     ...movementsOf(scope, neverArrivedSql(scope.cloud), 'quantity < 0', ARRIVED_BY),
+    ...movementsOf(scope, leftInIsolationSql(scope.cloud), 'quantity < 0', LOOKED_AT_BY, `-${STILL_ISOLATED}`),
     ...movementsOf(scope, `(${IS_SENT} OR ${IS_SET_ASIDE})`, 'quantity < 0').filter((row) =>
       movedOn.has(row.movement_id),
     ),
@@ -257,7 +276,7 @@ export const STOCK_REPORTS = {
       estimated_cost_value_cents: Math.abs(row.estimated_cost_value_cents),
     })),
     basis:
-      "Losses and short counts, at today's cost. Isolated goods count once they are written off. So do transfers that nobody has received after three days, and goods that were only sent on from place to place for two weeks",
+      "Losses and short counts, at today's cost. Isolated goods count once they are written off, or after four weeks. So do transfers that nobody has received after three days, and goods that were only sent on from place to place for two weeks",
   }),
 
   transfers: (scope) => ({
