@@ -208,7 +208,11 @@ test('goods that stay in isolation are lost after four weeks, whatever comes and
     }),
   ];
   const take = (step: string, quantity_base: number, more = {}) =>
-    manager.succeed('POST', `/stores/${manager.storeId}/isolation/${step}`, { product_id: RICE, quantity_base, ...more });
+    manager.succeed('POST', `/stores/${manager.storeId}/isolation/${step}`, {
+      product_id: RICE,
+      quantity_base,
+      ...more,
+    });
   await keeper.push(...isolate(50));
   await pass(20 * 24);
   expect(await lost()).toBe(0);
