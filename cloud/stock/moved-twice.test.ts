@@ -39,12 +39,13 @@ import {
   voided,
 } from '../testing/operations.ts';
 
-/** What the report of losses names at the manager's outlet. */
+/** Of rice, as the report of losses names it at the manager's outlet. */
 async function lost(): Promise<number[]> {
   const owner = await cloud.signIn('abena');
   const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
   const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-  return rows.map(({ quantity }: JsonRecord) => quantity);
+  const { name } = await cloud.row('products', RICE);
+  return rows.flatMap(({ product, quantity }: JsonRecord) => (product === name ? [quantity] : []));
 }
 
 /** Of rice on the floor, under the name of a count that says nothing of what lay there. */
