@@ -216,7 +216,7 @@ export const saved_answers = table({
   answer: json,
 });
 
-/** The last edit that was taken of a record from a device. `fields` tells when each was queued there. */
+/** The last edit that was taken of a record from a device. `fields` tells when each was queued there, and who has sent it. */
 export const newest_edits = table({
   id: key,
   fields: json.default('{}'),
@@ -255,7 +255,7 @@ export const unapproved_prices = table({
 /** Rows that were sent before such a sync, and have to come again. */
 export const held_up_rows = table({ id: key, made_after_ms: integer });
 
-/** Records that were removed before the cloud had heard of them, as `entity type:id`. */
+/** Records that were removed before the cloud had heard of them, as `entity type:whose:id`. */
 export const unseen_removals = table({ id: key });
 
 /** The editable fields of a row after each edit: what a late edit is compared with. */

@@ -165,3 +165,20 @@ test('a blocked device brings nothing, also from the pages of another business',
   await manager.succeed('PATCH', `${devices}/${id}`, { status: 'blocked' });
   expect(await send('after')).toBe('store_session_mismatch');
 });
+
+test('a product or a visit that somebody else has removed before it came is there', async () => {
+  const other = await cloud.signIn('akosua');
+  const product = operation('products', { name: 'Kenkey' });
+  const visit = operation('agent_visits', {
+    agent_user_id: rep.userId,
+    customer_id: demoCustomerId('kofi'),
+    started_at: cloud.cloud.nowIso(),
+  });
+  const gone = ({ entity_type, payload: { id } }: typeof product, more = {}) =>
+    operation(entity_type, { id, ...more }, 'delete');
+  expect(await areTaken(rep, gone(product, { store_id }))).toEqual([true]);
+  expect(await areTaken(other, gone(visit))).toEqual([true]);
+  expect([...(await areTaken(manager, product)), ...(await areTaken(rep, visit))]).toEqual([true, true]);
+  const rows = [await cloud.row('products', product.payload.id), await cloud.row('agent_visits', visit.payload.id)];
+  expect(rows).toMatchObject([{ deleted_at: null }, { deleted_at: null }]);
+});

@@ -18,10 +18,11 @@ import { actorFor, authorProof, isMadeInAbsence } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
-import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
+import { findLateFields, noteNewestEdit } from './late-edits.ts';
 import {
   type Clash,
   findClashes,
+  findOvertaken,
   findRemoved,
   madeMsOf,
   noteSameAgain,
@@ -145,7 +146,8 @@ interface Prepared {
   authored: AuthoredOperation;
   needed: NeededRight | null;
   clashes: Clash[];
-  removed: Replaced[];
+  /** With what was removed, or set later. */
+  lost: Replaced[];
   /** Its author could not do this any more. */
   isOfPastJob: boolean;
 }
@@ -185,10 +187,12 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   if (!handler.changedHands) assertOwnRecords(cloud, authored.actor.store, payload);
   const isReworded = savedTry(cloud, caller, operation) !== undefined;
   const worded = isReworded ? withLatestWording(authored) : authored;
-  const inOrder = withoutLateFields(handler.changedHands ? withOwnLinks(authored) : worded);
+  const linked = handler.changedHands ? withOwnLinks(authored) : worded;
+  const late = findLateFields(linked);
+  const inOrder = { ...linked, payload: omit(linked.payload, Object.keys(late)) };
   const clashes = findClashes(inOrder);
-  const removed = handler.changedHands ? [] : findRemoved(inOrder);
-  return { handler, authored: withoutLostFields(inOrder, clashes), needed, clashes, removed, isOfPastJob };
+  const lost = [...findOvertaken(linked, late), ...(handler.changedHands ? [] : findRemoved(inOrder))];
+  return { handler, authored: withoutLostFields(inOrder, clashes), needed, clashes, lost, isOfPastJob };
 }
 
 /**
@@ -211,7 +215,7 @@ const rowsOf = ({ payload }: Operation): JsonRecord[] => [payload, asRecord(payl
 
 /** Whatever it changes was changed by its author, at the time that it names. */
 function applyAsMade(prepared: Prepared): JsonRecord | undefined {
-  const { authored, clashes, removed } = prepared;
+  const { authored, clashes, lost } = prepared;
   const { cloud, actor } = authored;
   const caller = cloud.userId;
   cloud.userId = actor.userId;
@@ -220,7 +224,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
     noteSameAgain(authored);
     for (const row of rowsOf(authored)) tellOfWorkAfterwards(cloud, actor, row);
     const answer = applyWhatIsLeft(prepared);
-    settleClashes(authored, clashes, removed);
+    settleClashes(authored, clashes, lost);
     return answer;
   } finally {
     cloud.userId = caller;
@@ -282,7 +286,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const aheadBy = ahead?.by ?? cloud.db.get('saved_answers', answerId(operation))?.sent_by ?? null;
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
-  noteNewestEdit(authored);
+  noteNewestEdit(authored, caller.userId);
   if (ahead) tellOfSentAhead(authored, { ...ahead, by: aheadBy });
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else if (isMadeInAbsence(cloud, caller, authored) || isForAuthorToRead(authored, caller, needed))

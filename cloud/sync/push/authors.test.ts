@@ -328,6 +328,27 @@ describe('a manager reads what a colleague sends in his name', () => {
   });
 });
 
+test.each([
+  { sender: 'akosua', told: [/price to ₵30.00. Akosua Mensah set it to ₵1.00 after/] },
+  { sender: 'kwabena', told: [] },
+] as const)(
+  'of a price that $sender overtakes in his name, a manager reads unless he did',
+  async ({ sender, told }) => {
+    const outbox_author_token = await tokenOf(await signIn('kwabena'));
+    const priced = (price_cents: number) => ({
+      ...operation('products', { id: RICE, price_cents, base_version: 1 }, 'update'),
+      outbox_author_token,
+      queued_at: cloud.cloud.nowIso(),
+    });
+    const waiting = priced(3000);
+    await cloud.advanceClock(MINUTE_MS);
+    await (await signIn(sender)).push(priced(100));
+    expect(await (await signIn('akosua')).push(waiting)).toMatchObject([{ success: true }]);
+    const overruled = await cloud.rows('messages', { type: 'overruled_change' });
+    expect(overruled.map(({ body }) => body)).toEqual(told.map((line) => expect.stringMatching(line)));
+  },
+);
+
 const TRADE = ['sale #SOLD, ₵32.00', 'payment of ₵1.00'];
 const DECIDED = [
   'change of a product',

@@ -1,12 +1,12 @@
 // An upload can be held up on the line until its device has sent newer edits of the record, or has removed it. When it
 // arrives after all, it must not undo that.
 import { parseTimeMs } from '#lib/time.ts';
-import { asRecord, firstNumber } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
-import { omit } from '../../core/input.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, type Patch, tableOf } from '../../core/tables.ts';
+import { businessIdOf } from '../../devices/admission.ts';
 import { type AuthoredOperation, isChosen, isEdit, isRemoval, rowIdOf, sentVersionOf } from './operation.ts';
 
 /** An outlet's prices and listings name no version, and of the others older tills send the whole row with each edit. */
@@ -40,33 +40,42 @@ function placeOf(authored: AuthoredOperation) {
   return { id, queued_ms, sent_version: sentVersionOf(authored) ?? 0 };
 }
 
+/** Who has sent the later edit, by field. Whoever knows the author's token may have done so in their name. */
+export type LateFields = Record<string, string | null>;
+
 /**
- * The upload without what a later edit of its device has set already. A device queues a record's edits at rising times
- * while it still has the earlier ones. After that its clock may have been set back, so an edit of a later version, or
- * one that comes long after, counts as new whatever its time.
+ * What a later edit of the upload's device has set already. A device queues a record's edits at rising times while it
+ * still has the earlier ones. After that its clock may have been set back, so an edit of a later version, or one that
+ * comes long after, counts as new whatever its time.
  */
-export function withoutLateFields(authored: AuthoredOperation): AuthoredOperation {
+export function findLateFields(authored: AuthoredOperation): LateFields {
   const { cloud, payload } = authored;
   const place = placeOf(authored);
   const newest = cloud.db.get('newest_edits', place?.id);
-  if (!place || !newest || cloud.now() - newest.taken_ms > LONGEST_DELAY_MS) return authored;
-  if (place.sent_version > newest.sent_version || isChosen(authored)) return authored;
-  const queuedMs = asRecord(newest.fields);
-  const isLate = (field: string) => place.queued_ms < (firstNumber(queuedMs[field]) ?? 0);
-  const late = Object.keys(payload).filter((field) => !NEVER_LATE.includes(field) && isLate(field));
-  return { ...authored, payload: omit(payload, late) };
+  if (!place || !newest || cloud.now() - newest.taken_ms > LONGEST_DELAY_MS) return {};
+  if (place.sent_version > newest.sent_version || isChosen(authored)) return {};
+  const noted = asRecord(newest.fields);
+  return Object.fromEntries(
+    Object.keys(payload).flatMap((field) => {
+      const { queued_ms, sent_by } = asRecord(noted[field]);
+      const isLate = !NEVER_LATE.includes(field) && place.queued_ms < (firstNumber(queued_ms) ?? 0);
+      return isLate ? [[field, firstText(sent_by)]] : [];
+    }),
+  );
 }
 
-export function noteNewestEdit(authored: AuthoredOperation): void {
+export function noteNewestEdit(authored: AuthoredOperation, sent_by: string): void {
   const place = placeOf(authored);
   if (!place) return;
   const { queued_ms, ...edit } = place;
   const before = asRecord(authored.cloud.db.get('newest_edits', place.id)?.fields);
-  const fields = Object.fromEntries(Object.keys(authored.payload).map((field) => [field, queued_ms]));
+  const fields = Object.fromEntries(Object.keys(authored.payload).map((field) => [field, { queued_ms, sent_by }]));
   save(authored.cloud, 'newest_edits', { ...edit, fields: { ...before, ...fields }, taken_ms: authored.cloud.now() });
 }
 
-const removalId = ({ entityType }: AuthoredOperation, rowId: string): string => `${entityType}:${rowId}`;
+/** A product is the whole business's, a visit its rep's own. Whoever has read the id of what waits on a till removes nothing. */
+const removalId = ({ entityType, actor }: AuthoredOperation, rowId: string): string =>
+  [entityType, entityType === 'agent_visits' ? actor.userId : businessIdOf(actor.store), rowId].join(':');
 
 /** With a record, its device also gives up the uploads of it that went unanswered. One may still be under way. */
 export const noteUnseenRemoval = (authored: AuthoredOperation, rowId: string) =>

@@ -23,6 +23,7 @@ import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '
 import { lastSyncOf } from '../../devices/syncs.ts';
 import { tellLosers, tellOverruled, valueText } from '../../messages/overruled.ts';
 import { setBackNotedMs } from '../feed.ts';
+import type { LateFields } from './late-edits.ts';
 import { editOf, seenVersionOf } from './merging.ts';
 import { type AuthoredOperation, cameBackMerged, isChosen, isEdit, isRemoval, queuedMsOf } from './operation.ts';
 
@@ -181,6 +182,27 @@ export function findRemoved(authored: AuthoredOperation): Replaced[] {
   });
 }
 
+/** What somebody loses to an edit that a colleague has sent as theirs. Call before the upload is applied. */
+export function findOvertaken(authored: AuthoredOperation, late: LateFields): Replaced[] {
+  const { userId: loser } = authored.actor;
+  const fields = Object.keys(late).filter((field) => late[field] !== loser);
+  const rows = fields.length > 0 ? rowsOf(authored) : [];
+  return rows.flatMap((changed) => {
+    const { table, row } = changed;
+    const sent = sentTo(authored, changed);
+    return fields
+      .filter((field) => field in sent && sent[field] !== row[field])
+      .map((field) => ({
+        table,
+        field,
+        lost: { ...row, [field]: sent[field] ?? null },
+        won: row,
+        loser,
+        winner: late[field] ?? null,
+      }));
+  });
+}
+
 const isChange = (authored: AuthoredOperation): boolean =>
   !['create', 'delete'].includes(authored.kind) && !isRemoval(authored);
 
@@ -231,12 +253,12 @@ function replacedBy({ actor }: AuthoredOperation, { table, row, field, sent, cha
 }
 
 /** Call once the upload is applied, with the clashes from before. */
-export function settleClashes(authored: AuthoredOperation, clashes: Clash[], removed: Replaced[]): void {
+export function settleClashes(authored: AuthoredOperation, clashes: Clash[], lost: Replaced[]): void {
   // The feed must bring the standing value to the sender, who may have had the row already.
   for (const { table, row, isSentLater } of clashes)
     if (!isSentLater) save(authored.cloud, table, pick(row, tableOf(table).primaryKey), { touch: true });
   const replaced = clashes.filter(({ row }) => !row.deleted_at).map((clash) => replacedBy(authored, clash));
-  tellLosers(authored.cloud, authored.actor.store.id, [...replaced, ...removed]);
+  tellLosers(authored.cloud, authored.actor.store.id, [...replaced, ...lost]);
 }
 
 type NotKept = Pick<Clash, 'table' | 'field' | 'sent'> & { kept: Stored };
