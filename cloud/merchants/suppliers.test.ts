@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { DEMO_BUSINESS, useTestCloud } from '#tests/cloud.ts';
+import { cloud, readBy, signInKeeper } from '#tests/adum.ts';
+import { DEMO_BUSINESS } from '#tests/cloud.ts';
 
-const cloud = useTestCloud();
 const SUPPLIERS = `/merchants/${DEMO_BUSINESS.id}/suppliers`;
 
 test('a supplier is added, changed, paused and removed, and the outlet sees only the active ones', async () => {
@@ -57,4 +57,23 @@ test('a name that is known gives no second supplier, but the outlet may take the
     contact_phone: '0244812717',
     assigned_stores: [{ id: form.store_id }],
   });
+});
+
+test("the others who run the outlet read of a supplier's other number, and of nothing else that a storekeeper changes", async () => {
+  const [owner, keeper] = [await cloud.signIn('abena'), await signInKeeper()];
+  const form = { store_id: owner.storeId, name: 'Aveyime Mills', contact_phone: '0244812717' };
+  const { id } = await keeper.succeed('POST', SUPPLIERS, form);
+  const change = (body: object) => keeper.succeed('PATCH', `${SUPPLIERS}/${id}`, body);
+  await change({ contact_name: 'Edem', contact_phone: '+233 24 481 2717' });
+  expect(await readBy(owner)).toEqual([]);
+  await change({ contact_phone: null });
+  await change({ contact_phone: '0244812717' });
+  await keeper.succeed('DELETE', `${SUPPLIERS}/${id}`);
+  const again = await keeper.succeed('POST', SUPPLIERS, { ...form, contact_phone: '0209990001' });
+  await keeper.succeed('PATCH', `${SUPPLIERS}/${again.id}`, { address: 'Ho' });
+  const [told] = await readBy(owner);
+  expect(told?.split('\n').slice(-2)).toEqual([
+    'Aveyime Mills (+233 24 481 2717), now Aveyime Mills (no phone)',
+    'Aveyime Mills (0244812717), now Aveyime Mills (0209990001)',
+  ]);
 });

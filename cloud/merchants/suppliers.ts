@@ -1,3 +1,4 @@
+import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { isFlagOn } from '#lib/values.ts';
 import { described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -7,6 +8,8 @@ import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { outletMadeFor } from '../members/access.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
+import { displayName } from '../members/members.ts';
+import { tellOf } from '../messages/send.ts';
 import { supplierCalls } from './calls.ts';
 
 const FIELDS = enteredColumns('suppliers');
@@ -23,11 +26,33 @@ const supplierRecord = (cloud: Cloud, supplier: Row<'suppliers'>) => ({
 const namesake = (cloud: Cloud, merchant_id: string | null, name: string) =>
   cloud.db.where('suppliers', { merchant_id, deleted_at: null }).find((each) => asTyped(each.name) === asTyped(name));
 
+/**
+ * Who orders or pays calls the number that stands here. Whoever removes a supplier and adds them anew gives them another one
+ * too. Call with what has the new name or number, and what it was before.
+ */
+function tellOfOtherNumber({ cloud, actor }: WorkCall, supplier: Row<'suppliers'>, before?: Row<'suppliers'>): void {
+  const { merchant_id, name, contact_phone } = supplier;
+  if (before?.name === name && before.contact_phone === contact_phone) return;
+  const removed = cloud.db.where('suppliers', { merchant_id }).filter(({ deleted_at }) => deleted_at);
+  const earlier = [before, removed.findLast((each) => asTyped(each.name) === asTyped(name))];
+  const other = earlier.find((each) => each?.contact_phone && !customerPhonesMatch(each.contact_phone, contact_phone));
+  if (!other) return;
+  const by = displayName(cloud, actor.userId);
+  tellOf(cloud, {
+    store_id: actor.store.id,
+    by: actor.userId,
+    type: 'supplier_phone',
+    subject: `Phone numbers of suppliers changed by ${by}`,
+    body: 'Whoever orders from these suppliers, or pays them, now does so by the new number. Please see whether it is theirs.',
+    line: `${other.name} (${other.contact_phone}), now ${name} (${contact_phone ?? 'no phone'})`,
+  });
+}
+
 const EDIT = ['warehouse:update', 'inventory:update'] as const;
 
-function supplierIdOf({ cloud, params, actor }: WorkCall): string {
+function knownSupplier({ cloud, params, actor }: WorkCall): Row<'suppliers'> {
   const filter = { id: params.id, merchant_id: actor.store.merchant_id ?? '', deleted_at: null };
-  return found(cloud.db.find('suppliers', filter), 'Supplier').id;
+  return found(cloud.db.find('suppliers', filter), 'Supplier');
 }
 
 export const supplierRoutes = described(supplierCalls, {
@@ -52,6 +77,7 @@ export const supplierRoutes = described(supplierCalls, {
       const supplier = isTaken
         ? save(cloud, 'suppliers', { ...missingIn(known, form), id: known.id, is_active: true })
         : create(cloud, 'suppliers', { ...form, id, merchant_id });
+      tellOfOtherNumber(call, supplier);
       if (outlet) save(cloud, 'outlet_suppliers', { store_id: outlet.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);
     });
@@ -59,12 +85,14 @@ export const supplierRoutes = described(supplierCalls, {
 
   'PATCH /merchants/:merchantId/suppliers/:id': inBusiness(EDIT, (call) => {
     const { cloud, body } = call;
-    const id = supplierIdOf(call);
+    const before = knownSupplier(call);
     if (body.name !== undefined) requireText(body, 'name');
-    return supplierRecord(cloud, save(cloud, 'suppliers', { ...pickTyped(body, FIELDS), id }));
+    const supplier = save(cloud, 'suppliers', { ...pickTyped(body, FIELDS), id: before.id });
+    tellOfOtherNumber(call, supplier, before);
+    return supplierRecord(cloud, supplier);
   }),
 
   'DELETE /merchants/:merchantId/suppliers/:id': inBusiness(EDIT, (call) =>
-    remove(call.cloud, 'suppliers', { id: supplierIdOf(call) }),
+    remove(call.cloud, 'suppliers', { id: knownSupplier(call).id }),
   ),
 });

@@ -25,6 +25,7 @@ const message = record('Message', {
       'moved_twice',
       'joined_accounts',
       'other_phone',
+      'supplier_phone',
       'other_name',
       'given_credit',
       'lost_money',
