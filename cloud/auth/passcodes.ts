@@ -5,8 +5,8 @@ import type { Cloud } from '../core/cloud.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { digest, sameSecret } from '../core/signing.ts';
+import { endOtherSessions } from './ended-sessions.ts';
 import { judgeTry } from './guesses.ts';
-import { endOtherSessions } from './sessions.ts';
 
 export function requirePasscode(body: JsonRecord, field: string): string {
   const passcode = body[field];

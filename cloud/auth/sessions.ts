@@ -8,7 +8,10 @@ import { readToken, signToken } from '../core/signing.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { businessIdOf, deviceRefusal, isBlockedAt, isSameDevice } from '../devices/admission.ts';
 import { membershipOf } from '../members/access.ts';
-import { noteSignIn } from '../members/sign-ins.ts';
+import { displayName } from '../members/members.ts';
+import { noteSignIn, posesAs } from '../members/sign-ins.ts';
+import { tellOf } from '../messages/send.ts';
+import { endSessions } from './ended-sessions.ts';
 
 type Session = Row<'sessions'>;
 
@@ -42,17 +45,33 @@ function tokenPair(cloud: Cloud, { id, user_id, store_id, generation, refreshed_
   };
 }
 
-export function startSession(
-  cloud: Cloud,
-  person: Pick<Session, 'user_id' | 'store_id' | 'device_id' | 'device_proof'>,
-) {
+type SignIn = Pick<Session, 'user_id' | 'store_id' | 'device_id' | 'device_proof'>;
+
+/** Whoever works on a till can read its id, and name it on a phone of their own: what comes from there counts as the till's. */
+function signedIn(cloud: Cloud, person: SignIn): void {
+  const device = posesAs(cloud, person);
+  const by = person.user_id;
   noteSignIn(cloud, person);
+  if (!device) return;
+  tellOf(cloud, {
+    store_id: device.store_id,
+    by,
+    type: 'other_device',
+    subject: 'Sign-ins under the name of another device',
+    body: "Something else than this device says that it is it, or the device's browser has lost its memory. What was done there counts as done on the device. Please see whether these people were working on it.",
+    at: cloud.nowIso(),
+    line: `${displayName(cloud, by)}, as ${firstText(device.device_name, device.label, device.device_id)}`,
+  });
+}
+
+export function startSession(cloud: Cloud, person: SignIn) {
+  signedIn(cloud, person);
   return tokenPair(cloud, create(cloud, 'sessions', { ...person, refreshed_at: cloud.nowIso() }));
 }
 
 /** The session goes on at another outlet, or on the device that it names first. */
 export const moveSession = (cloud: Cloud, id: string, to: Patch<'sessions'>): void =>
-  noteSignIn(cloud, save(cloud, 'sessions', { ...to, id }));
+  signedIn(cloud, save(cloud, 'sessions', { ...to, id }));
 
 export function requireSession(cloud: Cloud, id: unknown): Session {
   const session = cloud.db.get('sessions', firstText(id));
@@ -75,21 +94,6 @@ export function refreshSession(cloud: Cloud, refreshToken: unknown) {
   if (!justReplaced) throw sessionOver();
   return tokenPair(cloud, session);
 }
-
-function endSessions(cloud: Cloud, sessions: Session[]): void {
-  const revoked_at = cloud.nowIso();
-  for (const { id } of sessions.filter((session) => !session.revoked_at)) save(cloud, 'sessions', { id, revoked_at });
-}
-
-export const endSession = (cloud: Cloud, id: string | null): void =>
-  endSessions(cloud, cloud.db.where('sessions', { id }));
-
-/** Whoever knows only the old passcode is out, wherever they are signed in. */
-export const endOtherSessions = (cloud: Cloud, userId: string, ownSessionId: string | null): void =>
-  endSessions(
-    cloud,
-    cloud.db.where('sessions', { user_id: userId }).filter(({ id }) => id !== ownSessionId),
-  );
 
 const EARLIER_SQL = `SELECT t.* FROM sessions t JOIN sessions own ON own.id = ? AND t.rowid < own.rowid
   JOIN stores s ON s.id = t.store_id WHERE t.revoked_at IS NULL AND coalesce(s.merchant_id, s.id) = ?`;

@@ -15,6 +15,7 @@ import { deviceProofOf, noteProof } from '../members/sign-ins.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
 import { signInCalls } from './calls.ts';
+import { endSession } from './ended-sessions.ts';
 import { forgiveTries, judgeTry, requireGuessedStore } from './guesses.ts';
 import {
   phoneKey,
@@ -25,15 +26,7 @@ import {
   sendSignUpCode,
 } from './one-time-codes.ts';
 import { isPasscode, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
-import {
-  accessToken,
-  bearerOf,
-  endSession,
-  moveSession,
-  refreshSession,
-  sessionIdOf,
-  startSession,
-} from './sessions.ts';
+import { accessToken, bearerOf, moveSession, refreshSession, sessionIdOf, startSession } from './sessions.ts';
 
 const VERIFICATION_LIFE_MS = 30 * MINUTE_MS;
 

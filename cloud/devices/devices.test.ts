@@ -162,23 +162,43 @@ test("a code hands a lost device's place and backup to a new one, once", async (
   expect(await fresh.succeed('GET', backup)).toEqual({ pack: { queue: [{ id: 'q' }] } });
 });
 
-/** Its id is on its screen. What a backup holds goes up from the till, in the names of those who work there. */
+const TILL = 'ab12cd34_WEB_TILL';
+
+/** Tills send a secret of their own with each sign-in. Their id is on their screen. */
+async function signInWith(person: DemoPersonKey, device_secret?: string) {
+  const { succeed, till } = cloudCalls(cloud.apiUrl, cloud.fetch);
+  const { id: storeId } = DEMO_OUTLETS.adum;
+  const { phone, passcode } = DEMO_PEOPLE[person];
+  const login = { phone, passcode, storeId, device_secret };
+  return till(await succeed('POST', '/auth/login-passcode', login, { 'X-Device-Id': TILL }), storeId, TILL);
+}
+
+/** What a backup holds goes up from the till, in the names of those who work there. */
 test.each([
   ['a colleague on the same till', 'of the till', true],
   ['somebody whose phone says that it is the till', 'of a phone', false],
 ])('a till gets back the backup of %s', async (_, secret, isBack) => {
-  const { succeed, till } = cloudCalls(cloud.apiUrl, cloud.fetch);
-  const [deviceId, { id: storeId }] = ['ab12cd34_WEB_TILL', DEMO_OUTLETS.adum];
-  const signIn = async (person: DemoPersonKey, device_secret: string) => {
-    const { phone, passcode } = DEMO_PEOPLE[person];
-    const login = { phone, passcode, storeId, device_secret };
-    return till(await succeed('POST', '/auth/login-passcode', login, { 'X-Device-Id': deviceId }), storeId, deviceId);
-  };
-  const owner = await signIn('abena', 'of the till');
-  const cashier = await signIn('akosua', secret);
-  const backup = `${outlet}/devices/${deviceId}/pending-upload-backup`;
+  const owner = await signInWith('abena', 'of the till');
+  const cashier = await signInWith('akosua', secret);
+  const backup = `${outlet}/devices/${TILL}/pending-upload-backup`;
   await cashier.succeed('PUT', backup, { pack: { queue: [{ id: 'q' }] } });
   expect((await owner.call('GET', backup)).status).toBe(isBack ? 200 : 404);
+});
+
+test.each([
+  ['the till itself', ['of the till', 'of the till'], 0],
+  ['a till that has lost its memory, once', ['anew', 'anew'], 1],
+  ['a phone that names no secret', ['of the till', undefined], 1],
+])('those who run the outlet read who signs in as a till on something else: %s', async (_, secrets, count) => {
+  await signInWith('akosua');
+  const owner = await signInWith('abena', 'of the till');
+  for (const secret of secrets) {
+    const till = await signInWith('akosua', secret);
+    await till.succeed('POST', '/auth/context', { store_id: till.storeId });
+  }
+  const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`);
+  const told = messages.flatMap(({ body }: { body: string }) => body.match(/Akosua Mensah, as .*/g));
+  expect(told).toEqual(Array(count).fill('Akosua Mensah, as TILL'));
 });
 
 test('only those who manage devices learn their ids, and nobody speaks for another device', async () => {

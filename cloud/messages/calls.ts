@@ -27,6 +27,7 @@ const message = record('Message', {
       'other_phone',
       'supplier_phone',
       'other_name',
+      'other_device',
       'given_credit',
       'lost_money',
       'deleted_sales',
