@@ -95,8 +95,10 @@ export function refreshSession(cloud: Cloud, refreshToken: unknown) {
   return tokenPair(cloud, session);
 }
 
+/** Of people who have signed in at this business. They may have looked into another one since. */
 const EARLIER_SQL = `SELECT t.* FROM sessions t JOIN sessions own ON own.id = ? AND t.rowid < own.rowid
-  JOIN stores s ON s.id = t.store_id WHERE t.revoked_at IS NULL AND coalesce(s.merchant_id, s.id) = ?`;
+  WHERE t.revoked_at IS NULL AND t.user_id IN (SELECT user_id FROM sign_ins JOIN stores s ON s.id = store_id
+    WHERE coalesce(s.merchant_id, s.id) = ?)`;
 
 /**
  * A sign-out without a network never arrives, and somebody may have kept a copy of what proved the session. Whoever works on
