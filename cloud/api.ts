@@ -10,6 +10,7 @@ import type { Cloud } from './core/cloud.ts';
 import { RecordedRefusal, Refusal } from './core/refusal.ts';
 import { deviceIdOf, deviceKeyOf } from './devices/admission.ts';
 import { MAX_FILE_BYTES } from './media/files.ts';
+import { tellOfNewLeaders } from './members/new-leaders.ts';
 import { answerForm } from './messages/overruled.ts';
 
 export const API_PREFIX = '/api';
@@ -71,7 +72,12 @@ function prepare(route: Route, sent: OpenCall): { run(): unknown; deviceId: stri
   const caller = requireCaller(call.cloud, bearerOf(call.header('Authorization')), named);
   const { deviceId, userId } = caller;
   const asCaller = { ...call, caller };
-  return { run: () => answerForm(asCaller, () => route.answer(asCaller)), deviceId, userId };
+  const run = () => {
+    const answered = answerForm(asCaller, () => route.answer(asCaller));
+    tellOfNewLeaders(call.cloud);
+    return answered;
+  };
+  return { run, deviceId, userId };
 }
 
 const refusalResponse = ({ body, status, headers }: Refusal): Response => Response.json(body, { status, headers });
