@@ -7,7 +7,7 @@ import { asRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { bearerOf, requireCaller } from './auth/sessions.ts';
 import type { OpenCall, Route, Routes } from './core/call.ts';
 import type { Cloud } from './core/cloud.ts';
-import { RecordedRefusal, Refusal } from './core/refusal.ts';
+import { CLOUD_FAULT, RecordedRefusal, Refusal } from './core/refusal.ts';
 import { deviceIdOf, deviceKeyOf } from './devices/admission.ts';
 import { MAX_FILE_BYTES } from './media/files.ts';
 import { tellOfNewLeaders } from './members/new-leaders.ts';
@@ -123,7 +123,7 @@ export function createApi(routes: Routes): Hono<Env> {
   api.onError((error, { req }) => {
     if (error instanceof Refusal) return refusalResponse(error);
     console.error(`[cloud] ${req.method} ${req.path} failed:`, error);
-    return Response.json({ error: 'Something went wrong in the cloud. Please try again.' }, { status: 500 });
+    return Response.json({ error: CLOUD_FAULT }, { status: 500 });
   });
   return api;
 }

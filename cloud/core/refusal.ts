@@ -21,6 +21,8 @@ export class Refusal extends Error {
 /** A refusal that does not take back what was written before it. */
 export class RecordedRefusal extends Refusal {}
 
+export const CLOUD_FAULT = 'Something went wrong in the cloud. Please try again.';
+
 export const invalid = (field: string, sentence: string): Refusal =>
   new Refusal(400, sentence, { errors: { [field]: sentence } });
 

@@ -148,6 +148,22 @@ test.each([
   expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
 });
 
+test('whoever had packed an order as well is not asked for other goods that a count has missed, once it is called off', async () => {
+  const goods = (timestamp: string) =>
+    ofSale('order', -5, { adjustment_id: packedLineId('order', 'order-line'), timestamp });
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  await manager.push(goods(ago(0)));
+  await pass(1);
+  const metadata = { counted_quantity: (await stock()) - 1, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  const late = goods(ago(0));
+  await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  await rep.push(late);
+  await pass(4 * 24);
+  await cashier.push();
+  expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
+});
+
 test('goods that a count has missed are asked for where a late word for an order puts them back on record', async () => {
   await rep.push(visit('visit'), sale('order', 1000, { ...LATER, ...AKUA, visit_id: 'visit' }));
   const items = [{ id: 'order-line', quantity: 1 }];

@@ -31,17 +31,11 @@ const idOf = (saleId: string, userId: string | null): string => `${saleId}:${use
 /** A return is no sale, but has its transaction too. */
 const hasCome = (cloud: Cloud, id: string | null): boolean => cloud.db.get('transactions', id) !== undefined;
 
-const MISSED_SINCE = `SELECT 1 FROM inventory_adjustments WHERE product_id = ? AND store_id = ? AND reference_type = 'count'
-  AND quantity_change < 0 AND adjusted_by IS NOT ? AND created_at >= ? LIMIT 1`;
-
 /** What the seller has handed over the counter left with its customer. The sale itself may still be on its way. */
 function isNothingToExplain(cloud: Cloud, movement: Movement): boolean {
-  const { reference_id, reference_type, product_id, store_id, created_at } = movement;
+  const { reference_id, reference_type } = movement;
   const sale = cloud.db.get('sales', reference_id);
   if (!sale) return !OF_SALE.includes(reference_type);
-  // Goods of an order that is called off are back, but whoever has counted since has missed some.
-  if (isCalledOff(sale) && !isTakenHome(cloud, sale.id))
-    return cloud.db.first(MISSED_SINCE, product_id, store_id, cloud.userId, created_at) === undefined;
   return isCalledOff(sale) || (sale.cashier_id === cloud.userId && isTakenHome(cloud, sale.id));
 }
 
@@ -52,8 +46,7 @@ export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): v
   const [id, user_id] = [idOf(sale_id, cloud.userId), cloud.userId ?? ''];
   // Whoever takes some more gets no more time.
   const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + EXPLAINED_WITHIN_MS);
-  const order = cloud.db.get('sales', sale_id);
-  const [taken_at, may_pack] = [movement.created_at, mayPack && !(order && isCalledOff(order)) ? 1 : 0];
+  const [taken_at, may_pack] = [movement.created_at, mayPack ? 1 : 0];
   save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, due_at });
 }
 

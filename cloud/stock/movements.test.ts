@@ -1,6 +1,6 @@
 // Which goods have left, and which are back.
 
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
@@ -219,6 +219,26 @@ test('an order that two tills packed left the shelf with the first, which a coun
   expect(await stock()).toBe(140);
   await manager.push(ofSale('sold', -5, { ...packed, timestamp: ago(10 / 60) }));
   expect(await stock()).toBe(140);
+});
+
+test('goods left as their till says, though the cloud had failed at them and taken newer ones meanwhile', async () => {
+  const before = await stock();
+  const { outbox_author_token } = await cashier.snapshot();
+  await cashier.push(saleOnAccount('sold', 5, LATER));
+  await pass(1);
+  const goods = { ...ofSale('sold', -5, { timestamp: ago(0) }), id: 'packed', outbox_author_token };
+  await pass(1);
+  const metadata = { counted_quantity: before - 5, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await pass(1);
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  cloud.cloud.db.run('ALTER TABLE gathered_news RENAME TO lost_table');
+  expect(await cashier.call('POST', '/sync/push', cashier.pushBody([goods]))).toMatchObject({ status: 500 });
+  cloud.cloud.db.run('ALTER TABLE lost_table RENAME TO gathered_news');
+  log.mockRestore();
+  await cashier.push({ ...sale('later', 1), client_timestamp: ago(0) });
+  await cashier.push(goods);
+  expect(await stock()).toBe(before - 5);
 });
 
 test('an order that was changed while a till packed it takes what it is billed for, and nothing besides', async () => {

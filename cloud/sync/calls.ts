@@ -81,7 +81,7 @@ const profilePlace = { updated_at: time, id: text };
 
 const device = {
   id: text,
-  appVersion: maybe(text),
+  ...leftAlone({ appVersion: maybe(text) }),
   platform: maybe(text),
   metadata: maybe(deviceMetadata),
   sentAt: note(maybe(time), 'its time as it sends'),

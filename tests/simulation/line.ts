@@ -90,7 +90,7 @@ export class Line {
     return index < 0 ? null : (this.#faults.splice(index, 1)[0]?.fault ?? null);
   }
 
-  /** A cloud that refuses rows has seen them. */
+  /** A cloud that refuses rows, or fails at them, has seen them. */
   #noteRefused(storeId: string, operations: JsonRecord[]): void {
     const { cloud } = this.#ends.cloud;
     cloud.write(() => {
@@ -105,12 +105,14 @@ export class Line {
       cloud.fetch(new Request(url, { method, headers, body: method === 'GET' ? null : JSON.stringify(sent) }));
     const operations = asRecords(body.operations);
     if (fault === '413' && operations.length === 1) this.refused.add(operations[0]?.entity_id);
+    const storeId = String(new Headers(headers).get('X-Store-Id'));
+    if (fault === '500' && operations.length > 0) this.#noteRefused(storeId, operations);
     const refusal = entryOf(ROW_REFUSALS, fault);
     if (!refusal) return entryOf(REFUSALS, fault)?.() ?? ask(body);
 
     const refused = operations.filter(({ payload }) => this.#isRefused(asRecord(payload)));
     const passing = operations.filter((operation) => !refused.includes(operation));
-    this.#noteRefused(String(new Headers(headers).get('X-Store-Id')), refused);
+    this.#noteRefused(storeId, refused);
     const response = await ask({ ...body, operations: passing });
     if (!response.ok) return response;
     const answer = asRecord(await response.json());

@@ -5,7 +5,7 @@ import { tellOfComeTooLate } from '../../catalog/withdrawn-goods.ts';
 import { ADDRESSED_TABLES, type AddressedTable } from '../../core/audiences.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
-import { invalid, Refusal } from '../../core/refusal.ts';
+import { CLOUD_FAULT, invalid, RecordedRefusal, Refusal } from '../../core/refusal.ts';
 import { hasColumn } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
@@ -98,6 +98,19 @@ export function push(call: WorkCall): JsonRecord {
   noteSetBack(cloud);
   const sent = readOperations(body.operations, clockAheadOf(cloud, device, call.arrivedMs));
   const operations = withClockPutRight(cloud, sent);
+  try {
+    return cloud.write(() => saveUpload(call, operations));
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
+    // The device sends them one by one then, and maybe newer ones first.
+    noteSent(cloud, caller.store.id, operations, []);
+    console.error('[cloud] An upload failed:', error);
+    throw new RecordedRefusal(500, CLOUD_FAULT);
+  }
+}
+
+function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
+  const { cloud, actor: caller } = call;
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results =
