@@ -41,6 +41,13 @@ const figures = async (hours = 0) => {
   return (await manager.succeed('GET', path)).totals as Record<string, number>;
 };
 
+/** Of today, by who has them. */
+const takings = async (): Promise<JsonRecord> => {
+  const [day, path] = [ago(0).slice(0, 10), `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data`];
+  const { rows } = await manager.succeed('GET', `${path}?store_id=${manager.storeId}&from=${day}&to=${day}`);
+  return Object.fromEntries(rows.map((row: JsonRecord) => [row.agent_id, row.takings_cents]));
+};
+
 const productiveOn = async (hours: number): Promise<number> => {
   const day = ago(hours).slice(0, 10);
   const query = `store_id=${manager.storeId}&from=${day}&to=${day}&agent_id=${rep.userId}`;
@@ -242,6 +249,19 @@ test('an order that was delivered on a visit is at no other stop', async () => {
   expect(await cloud.row('sales', 'order')).toMatchObject(handedOver);
 });
 
+test.each<[string, () => TestTill, JsonRecord, RegExp[]]>([
+  ['a colleague has handed over', () => manager, {}, [/Kwabena Owusu, ₵160.00, put on a visit to Akua[^\n]*$/]],
+  ['two say that they delivered', () => manager, { fulfillment_status: 'delivered' }, [/put on a visit to Akua/]],
+  ['its rep has delivered before', () => rep, {}, []],
+])('an order that %s is put on a visit, and that is read about unless it was the rep’s', async (_, by, said, told) => {
+  await rep.push(visit('visit', { started_at: ago(1) }));
+  await cashier.push(saleOnAccount('order', 5, LATER));
+  await by().push(delivered('order'));
+  await rep.push(change('order', { ...said, fulfillment_visit_id: 'visit' }));
+  expect((await cloud.row('sales', 'order')).fulfillment_visit_id).toBe('visit');
+  expect(await readBy(manager)).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
 test('what a called off order takes off a rep’s figures stays, whatever becomes of its visit', async () => {
   await pass(50);
   await rep.push(visit('visit'), sale('order', 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }), visit('blank'));
@@ -377,10 +397,7 @@ test.each([0, 3])(
     await rep.snapshot();
     const paid = { customer_id, visit_id: 'own', created_at: ago(hours) };
     await rep.push(visit('own', { customer_id, started_at: ago(hours) }), ledgerRow('payment', -16_000, paid));
-    const [day, path] = [ago(0).slice(0, 10), `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data`];
-    const { rows } = await manager.succeed('GET', `${path}?store_id=${manager.storeId}&from=${day}&to=${day}`);
-    const takings = Object.fromEntries(rows.map((row: JsonRecord) => [row.agent_id, row.takings_cents]));
-    expect(takings).toEqual({ [manager.userId]: 16_000, [rep.userId]: 0 });
+    expect(await takings()).toEqual({ [manager.userId]: 16_000, [rep.userId]: 0 });
   },
 );
 
@@ -715,6 +732,27 @@ test('what a colleague has sold stays theirs, though its payment is said to have
   const day = ago(0).slice(0, 10);
   const { rows } = await manager.succeed('GET', `${path}&from=${day}&to=${day}&agent_id=${manager.userId}`);
   expect(rows).toMatchObject([{ takings_cents: 16_000 }]);
+});
+
+test('what a colleague has collected stays theirs, though a phone without a network had sold before', async () => {
+  const kofi = { customer_id: 'kofi' };
+  const sold = (id: string, hours: number, more: JsonRecord = {}) => [
+    saleOnAccount(id, 5, { ...kofi, ...more, created_at: ago(hours) }),
+    ledgerRow('debit', 16_000, { ...kofi, transaction_id: id, created_at: ago(hours) }),
+  ];
+  const collected = (visit_id: string) => ledgerRow('payment', -16_000, { ...kofi, visit_id });
+  await manager.push(operation('customers', { id: 'kofi', name: 'Kofi', phone: '0244000101' }));
+  const silent = await cloud.signIn('yaw');
+  await pass(3);
+  await cashier.push(...sold('counter', 1));
+  await manager.push(visit('theirs', { ...kofi, agent_user_id: manager.userId }), collected('theirs'));
+  await pass(1);
+  await silent.push(
+    visit('own', { ...kofi, started_at: ago(3) }),
+    ...sold('van', 3, { visit_id: 'own' }),
+    collected('own'),
+  );
+  expect(await takings()).toEqual({ [manager.userId]: 16_000, [rep.userId]: 16_000 });
 });
 
 test.each([

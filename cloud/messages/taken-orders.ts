@@ -1,8 +1,10 @@
 // On a till, Sales Reps see no order of a colleague. People are ranked and paid by their orders, so whoever takes one over,
-// or calls it off or packs it short to book its goods anew, is read about.
+// calls it off or packs it short to book its goods anew, or says that a visit has brought what a colleague had delivered, is
+// read about.
 
 import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
@@ -14,6 +16,7 @@ import { tellOf } from './send.ts';
 /** Call once an order has changed. `before` is the order as it stood. */
 export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
   tellOfTakenOrder(cloud, actor, before);
+  tellOfTakenDelivery(cloud, actor, before);
   tellOfEarlierOrder(cloud, actor, before);
 }
 
@@ -33,6 +36,16 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
   });
 }
 
+/** A phone names the visit as it delivers, so two have said that they did, or one of them was never there. */
+function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, before: Row<'sales'>): void {
+  const visitId = cloud.db.get('sales', before.id)?.fulfillment_visit_id;
+  if (!visitId || before.fulfillment_visit_id || !DELIVERED.includes(before.fulfillment_status)) return;
+  const of = cloud.db.get('sale_tenders', before.id)?.delivered_by ?? before.cashier_id;
+  const customer = cloud.db.get('customers', before.customer_id)?.name ?? 'a customer';
+  const taken = { what: orderText(before), cents: before.total_cents, of, how: `put on a visit to ${customer}` };
+  if (of !== userId) tellAsTaken(cloud, store, userId, taken);
+}
+
 export const orderText = ({ id }: Pick<Row<'sales'>, 'id'>): string => `#${orderNumber(id, null)}`;
 
 /** `what` of the colleague `of`, and `how` it was taken. */
@@ -50,7 +63,7 @@ export function tellAsTaken(
     by,
     type: 'taken_orders',
     subject: `Work of colleagues changed by ${name}`,
-    body: `${name} has taken over, called off or packed short these orders of colleagues, or has sent in other words what still waited on a till. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
+    body: `${name} has taken over, called off or packed short these orders of colleagues, has put on a visit what they had delivered, or has sent in other words what still waited on a till. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
     at: cloud.nowIso(),
     line: `${what} of ${displayName(cloud, of)},${amount} ${how}`,
   };

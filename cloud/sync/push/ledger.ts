@@ -12,7 +12,8 @@ import {
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
 import { CLEARING_ENDS, clearingOf, creditSpentAtTillCents, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
-import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { CAME_IN_AT } from '#lib/trade/money/paid-sales.ts';
+import { CLEARS_LATER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
@@ -358,18 +359,14 @@ function bookWalletPayment(authored: AuthoredOperation, id: string): undefined {
   throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
 }
 
-/** When the customer last got store credit since then, other than for this sale. */
-const CREDITED_AT = `SELECT max(at) AS at FROM (SELECT entry.created_at AS at, entry.amount_cents, entry.transaction_id,
-    sum(entry.amount_cents) OVER (ORDER BY entry.created_at, entry.rowid) AS balance
-  FROM credit_transactions entry WHERE entry.customer_id = @customer AND ${movesBalanceSql('entry')})
-  WHERE amount_cents < 0 AND balance < 0 AND at >= @since AND transaction_id IS NOT @sale`;
-
-const HAS_PAID_SINCE = `SELECT 1 FROM credit_transactions
-  WHERE customer_id = ? AND amount_cents < 0 AND deleted_at IS NULL AND created_at >= ? LIMIT 1`;
+/** When the customer last paid or got store credit since then, other than for this sale. */
+const CREDITED_AT = `SELECT max(${CAME_IN_AT}) FROM credit_transactions entry WHERE entry.customer_id = @customer
+  AND entry.amount_cents < 0 AND (entry.created_at >= @since OR entry.type IN ${CLEARS_LATER.list})
+  AND ${movesBalanceSql('entry')} AND entry.transaction_id IS NOT @sale AND ${CAME_IN_AT} >= @since`;
 
 /**
- * What store credit has paid is reported on the day of its debt. So none is older than the credit that has paid it, nor newer
- * than what was booked here in its place.
+ * Money has paid what was owed as it came in: Sales Reps are paid by that, and what store credit has paid is reported on the
+ * day of its debt. So a debt that comes later is no older than that money, nor newer than what was booked here in its place.
  */
 function chargedAt(authored: AuthoredOperation, saleId: string | null, sentAt: unknown): unknown {
   const { cloud, actor, clockAheadMs } = authored;
@@ -379,8 +376,7 @@ function chargedAt(authored: AuthoredOperation, saleId: string | null, sentAt: u
   const corrected = correctedTime(authored, saleId, sentAt);
   const since = corrected ?? timeHere(cloud, sentAt, clockAheadMs);
   const customer = firstText(customerIdOf(authored));
-  const hasPaid = customer !== null && cloud.db.first(HAS_PAID_SINCE, customer, since) !== undefined;
-  const [creditedAt] = hasPaid ? cloud.db.column<string | null>(CREDITED_AT, { customer, since, sale: saleId }) : [];
+  const [creditedAt] = cloud.db.column<string | null>(CREDITED_AT, { customer, since, sale: saleId });
   return creditedAt ? toIso(Date.parse(creditedAt) + 1) : (corrected ?? sentAt);
 }
 

@@ -21,8 +21,8 @@ export interface AccountRow {
 
 const detailOf = (name: string): string => `entry.cheque_details ->> '$.${name}'`;
 
-/** When its money came in. Two tills may settle a cheque differently. */
-const CAME_IN_AT = `iif(entry.type IN ${CLEARS_LATER.list}, CASE ${clearingSql('entry')}
+/** Over a ledger row `entry`: when its money came in. Two tills may settle a cheque differently. */
+export const CAME_IN_AT = `iif(entry.type IN ${CLEARS_LATER.list}, CASE ${clearingSql('entry')}
   WHEN 'cleared' THEN COALESCE(${detailOf('cleared_at')}, entry.created_at)
   WHEN 'bounced' THEN ${detailOf('cleared_at')} END, entry.created_at)`;
 
