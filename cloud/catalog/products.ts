@@ -234,6 +234,11 @@ export function saveUnitRow(cloud: Cloud, id: string, sent: JsonRecord): void {
     : cloud.db.where('product_uom_stacks', { product_id, uom_id, deleted_at: null })) {
     if (other.id !== id) remove(cloud, 'product_uom_stacks', { id: other.id });
   }
-  const derived = product?.base_uom_id === uom_id ? baseUnitOf(product) : {};
-  save(cloud, 'product_uom_stacks', { ...sent, id, product_id, uom_id, ...derived, deleted_at });
+  const unit = { ...sent, id, product_id, uom_id, deleted_at };
+  if (product?.base_uom_id !== uom_id) return void save(cloud, 'product_uom_stacks', unit);
+  // A till may have changed the price of a new product before it could send it. What it had sold by then cost what this says.
+  const first = firstNumber(sent.sell_price_cents);
+  if (first && first !== product.price_cents && !cloud.db.find('product_uom_stacks', { product_id }))
+    save(cloud, 'product_uom_stacks', { ...unit, conversion_factor: 1 });
+  save(cloud, 'product_uom_stacks', { ...unit, ...baseUnitOf(product) });
 }

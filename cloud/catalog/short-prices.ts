@@ -27,7 +27,8 @@ interface Spell {
   untilMs: number;
 }
 
-const BEFORE = `SELECT * FROM past_prices WHERE row_id = ? AND id <> ? AND until_ms <= ?
+/** What was new by then was no dearer before. */
+const BEFORE = `SELECT * FROM past_prices WHERE row_id = ? AND id <> ? AND until_ms <= ? AND prices <> 'null'
   ORDER BY until_ms DESC LIMIT 1`;
 
 /** The times of less than a day in which it was cheaper than before and after. An offer may end by itself. */

@@ -5,7 +5,7 @@ import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.t
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
-import { remove, save } from '../core/rows.ts';
+import { remove, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { linesOf, orderedLinesOf } from './returns.ts';
 
@@ -52,11 +52,13 @@ function inOneUnit(line: JsonRecord): JsonRecord {
 }
 
 /** Whoever packs goods or takes them back reads what they are, and not what a device calls them. */
-function byItsName({ db }: Cloud, line: JsonRecord): JsonRecord {
+function byItsName(cloud: Cloud, line: JsonRecord): JsonRecord {
+  const { db } = cloud;
   const product = db.get('products', firstText(line.product_id));
   if (!product) return line;
   const holds = firstNumber(line.conversion_factor) ?? 1;
-  const uom_id = firstText(line.selected_uom_id);
+  // Another till may have added a unit of that name before.
+  const uom_id = survivorId(cloud, 'global_units', firstText(line.selected_uom_id));
   const packs = uom_id ? db.where('product_uom_stacks', { product_id: product.id, uom_id }) : [];
   const isKnown = packs.some(({ conversion_factor }) => Math.abs(conversion_factor - holds) <= holds * NEARLY);
   const unit = db.get('global_units', isKnown ? packs[0]?.uom_id : product.base_uom_id);
@@ -64,6 +66,7 @@ function byItsName({ db }: Cloud, line: JsonRecord): JsonRecord {
   return {
     ...line,
     product_name: product.name,
+    ...(uom_id && { selected_uom_id: uom_id }),
     selected_uom_name: isPlain ? unit?.name : `× ${quantityText(holds)}`,
     selected_uom_abbreviation: isPlain ? unit?.abbreviation : null,
   };

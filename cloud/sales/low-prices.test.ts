@@ -687,6 +687,40 @@ test('the owner reads which prices a manager has lowered for a short time', asyn
 });
 
 describe('goods that were sold before their product came', () => {
+  const BASE = demoUnitId('Sachet');
+  const unit = (uom_id: string, conversion_factor: number, sell_price_cents: number) =>
+    operation('product_uom_stacks', { product_id: 'pepper', uom_id, conversion_factor, sell_price_cents });
+  const sold = (id: string, selected_uom_id: string, conversion_factor: number, cents: number) => {
+    const { payload, ...row } = sale(id, 1, { total_cents: cents, created_at: ago(60) });
+    const line = { product_id: 'pepper', selected_uom_id, conversion_factor, base_quantity: conversion_factor };
+    return { ...row, payload: { ...payload, items: [{ ...payload.items[0], ...line, subtotal_cents: cents }] } };
+  };
+
+  test.each([
+    ['in its create', 350, []],
+    ['after it, as by earlier builds', 300, [operation('products', { id: 'pepper', price_cents: 350 }, 'update')]],
+  ])(
+    'a till without a network that has made a product, and made it dearer %s, has sold nothing too cheap',
+    async (_, price_cents, later) => {
+      // Another till has added a unit of that name meanwhile.
+      await manager.push(operation('global_units', { id: 'theirs', name: 'Basin' }));
+      const times = { created_at: ago(72), updated_at: ago(24) };
+      const rows = [
+        operation('global_units', { id: 'basin', name: 'Basin' }),
+        operation('products', { id: 'pepper', name: 'Pepper', price_cents, base_uom_id: BASE, ...times }),
+        unit(BASE, 1, 300),
+        unit('basin', 10, 2800),
+        sold('piece', BASE, 1, 300),
+        sold('basin', 'basin', 10, 2800),
+        ...later,
+      ];
+      expect(await areTaken(manager, ...rows)).toEqual(rows.map(() => true));
+      const named = (await reported()).filter(({ product_name }) => product_name === 'Pepper');
+      expect(named.map(({ sale_id, is_old_price }) => [sale_id, is_old_price])).toEqual([['piece', true]]);
+      expect(await cloud.rows('messages', { type: 'short_prices' })).toEqual([]);
+    },
+  );
+
   test.each([
     ['at their price', 3200, 0, []],
     ['for a little more than half of it', 1601, 0, ['order']],
