@@ -58,7 +58,7 @@ function signedIn(cloud: Cloud, person: SignIn): void {
     by,
     type: 'other_device',
     subject: 'Sign-ins under the name of another device',
-    body: "Something else than this device says that it is it, or the device's browser has lost its memory. What was done there counts as done on the device. Please see whether these people were working on it.",
+    body: 'These people signed in under the id of one of your devices, but on another phone or browser. It can also be the device itself, if its browsing data was cleared. What they do there counts as done on that device. Please ask them whether they were working on it.',
     at: cloud.nowIso(),
     line: `${displayName(cloud, by)}, as ${firstText(device.device_name, device.label, device.device_id)}`,
   });
