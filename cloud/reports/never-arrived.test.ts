@@ -1,21 +1,19 @@
 // Goods that were sent off and that nobody has met since are lost, though each place holds what its record says.
 
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, pass, rep, signInKeeper, stock } from '#tests/adum.ts';
-import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
-import { movement, ofSale, RICE, sale } from '../testing/operations.ts';
+import { LATER, movement, ofSale, RICE, sale } from '../testing/operations.ts';
 
 const { warehouseId: warehouse } = DEMO_BUSINESS;
 
 /** Of rice, as the report of losses names it. */
-async function lost(): Promise<number> {
+async function lost(period = 'from=2020-01-01&to=2099-01-01'): Promise<number> {
   const owner = await cloud.signIn('abena');
-  const { rows } = await owner.succeed(
-    'GET',
-    `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?from=2020-01-01&to=2099-01-01`,
-  );
+  const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
   const { name } = await cloud.row('products', RICE);
   return sumBy(rows, ({ product, quantity }: JsonRecord) => (product === name ? Number(quantity) : 0));
 }
@@ -33,15 +31,15 @@ interface Way {
   findsCrumbs?: boolean;
 }
 
-/** The manager finds what is on record. */
-const count = async (location_id: string) =>
-  manager.succeed('POST', '/inventory/adjust', {
+/** Somebody finds what is on record, or a crumb more. */
+const count = async (location_id: string, till = manager, more = 0) =>
+  till.succeed('POST', '/inventory/adjust', {
     product_id: RICE,
     location_id,
     adjustment_type: 'recount',
     quantity_change: 0,
     reason: 'recount',
-    metadata: { counted_quantity: await stock(location_id), counted_at: ago(0) },
+    metadata: { counted_quantity: (await stock(location_id)) + more, counted_at: ago(0) },
   });
 
 interface Outing {
@@ -156,6 +154,82 @@ test.each<[string, Outing, number]>([
   expect(await lost()).toBe(expected);
 });
 
+interface Months {
+  /** The manager counts where they are. */
+  isFound?: boolean;
+  /** Shop and warehouse sell some of their own. */
+  isBusy?: boolean;
+  /** Who counts them first where they have come to. */
+  seenBy?: 'sender' | 'colleague';
+}
+
+test.each<[string, Months, number]>([
+  ['while both places sell some', { isBusy: true }, 50],
+  ['while both places sell some, and are there when the manager counts', { isBusy: true, isFound: true }, 0],
+  ['and are counted by whoever has sent them', { seenBy: 'sender' }, 50],
+  ['and are counted by another storekeeper', { seenBy: 'colleague' }, 50],
+  ['and are counted by another storekeeper and by the manager', { seenBy: 'colleague', isFound: true }, 0],
+])('goods that go to the warehouse and back each month, %s', async (_, { isFound, isBusy, seenBy }, expected) => {
+  let keeper = await signInKeeper();
+  const role = { role: 'storekeeper' };
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, role);
+  const shop = floorId(manager.storeId);
+  for (let turn = 0; turn < 6; turn++) {
+    const [from, to] = turn % 2 ? [warehouse, shop] : [shop, warehouse];
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+    const items = [{ product_id: RICE, quantity: 50 }];
+    const places = { source_location_id: from, destination_location_id: to };
+    const { id } = await keeper.succeed('POST', '/transfers', { ...places, items });
+    for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+    await pass(1);
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+    if (seenBy) await count(to, seenBy === 'sender' ? keeper : cashier, 0.00001);
+    await pass(1);
+    await count(isFound ? to : from);
+    await pass(14 * 24);
+    if (!isBusy) continue;
+    const [sold, order] = [`sold ${turn}`, `order ${turn}`];
+    await manager.push(movement(60, { adjustment_type: 'restock' }), sale(sold, 60), ofSale(sold, -60));
+    await rep.push(sale(order, 12, LATER), ofSale(order, -12, { location_id: warehouse }));
+  }
+  expect(await lost()).toBe(expected);
+});
+
+test.each<[string, boolean, number]>([
+  ['are never where somebody counts', true, 50],
+  ['are found by whoever counts', false, 0],
+])(
+  'goods that leave again in the first night of a month, and %s, are lost in the month before',
+  async (_, isMissed, expected) => {
+    const shop = floorId(manager.storeId);
+    const waitUntil = async (day: number, hour: number) => {
+      const [now, at] = [new Date(ago(0)), new Date(ago(0))];
+      at.setUTCDate(day);
+      at.setUTCHours(hour, 0, 0, 0);
+      if (at <= now) at.setUTCMonth(at.getUTCMonth() + 1);
+      await pass((at.getTime() - now.getTime()) / HOUR_MS);
+    };
+    let keeper = await signInKeeper();
+    const read: number[] = [];
+    for (let month = 0; month < 4; month++)
+      for (const [day, from, to] of [
+        [1, shop, warehouse],
+        [15, warehouse, shop],
+      ] as const) {
+        await waitUntil(day, 1);
+        keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+        const items = [{ product_id: RICE, quantity: 50 }];
+        const places = { source_location_id: from, destination_location_id: to };
+        const { id } = await keeper.succeed('POST', '/transfers', { ...places, items });
+        for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+        await waitUntil(day, 9);
+        await count(isMissed ? from : to);
+        read.push(await lost('preset=lastMonth'));
+      }
+    expect(Math.max(...read)).toBe(expected);
+  },
+);
+
 test('whoever sends goods off sells nothing elsewhere under the id of their transfer', async () => {
   const keeper = await signInKeeper();
   const items = [{ product_id: RICE, quantity: 50 }];
@@ -170,16 +244,22 @@ test('whoever sends goods off sells nothing elsewhere under the id of their tran
   expect(await lost()).toBe(50);
 });
 
-test.each<[string, { days: number; isMissed: boolean }, number]>([
+test.each<[string, { days: number; isMissed: boolean; hours?: number }, number]>([
   ['each day, and are never where somebody counts', { days: 18, isMissed: true }, 50],
+  ['each day, an hour after they left their shelf', { days: 18, isMissed: true, hours: 1 }, 50],
   ['each day, and are found there by whoever counts', { days: 18, isMissed: false }, 0],
   ['once, to see whether they are good', { days: 1, isMissed: true }, 0],
-])('goods that are isolated and released %s', async (_, { days, isMissed }, expected) => {
+])('goods that are isolated and released %s', async (_, { days, isMissed, hours = 0 }, expected) => {
   let keeper = await signInKeeper();
   const [floor, aside] = [floorId(manager.storeId), isolationId(manager.storeId)];
   for (let day = 0; day < days; day++) {
     await keeper.push(
-      movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', location_id: floor }),
+      movement(-50, {
+        adjustment_type: 'damage',
+        reason: 'Floor removal (damage)',
+        location_id: floor,
+        timestamp: ago(hours),
+      }),
       movement(50, { adjustment_type: 'correction', reason: 'Isolated from floor (damage)', location_id: aside }),
     );
     await pass(1);
@@ -197,8 +277,7 @@ test.each<[string, { days: number; isMissed: boolean }, number]>([
   expect(await lost()).toBe(expected);
 });
 
-test('goods that stay in isolation are lost after four weeks, whatever comes and goes beside them', async () => {
-  const keeper = await signInKeeper();
+describe('in isolation', () => {
   const isolate = (quantity: number) => [
     movement(-quantity, { adjustment_type: 'damage', reason: 'Floor removal (damage)' }),
     movement(quantity, {
@@ -207,21 +286,48 @@ test('goods that stay in isolation are lost after four weeks, whatever comes and
       location_id: isolationId(manager.storeId),
     }),
   ];
-  const take = (step: string, quantity_base: number, more = {}) =>
-    manager.succeed('POST', `/stores/${manager.storeId}/isolation/${step}`, {
-      product_id: RICE,
-      quantity_base,
-      ...more,
-    });
-  await keeper.push(...isolate(50));
-  await pass(20 * 24);
-  expect(await lost()).toBe(0);
-  await take('write-off', 10, { reason_type: 'damage' });
-  await manager.push(...isolate(70));
-  await take('release', 70);
-  expect(await lost()).toBe(10);
-  await pass(10 * 24);
-  expect(await lost()).toBe(50);
-  await take('release', 40);
-  expect(await lost()).toBe(10);
+  const take = (till: TestTill, step: string, quantity_base: number, more = {}) =>
+    till.succeed('POST', `/stores/${manager.storeId}/isolation/${step}`, { product_id: RICE, quantity_base, ...more });
+
+  test('goods that stay there are lost after some weeks, as far as nobody has written them off or released them', async () => {
+    await manager.push(...isolate(50));
+    await pass(20 * 24);
+    expect(await lost()).toBe(0);
+    await take(manager, 'write-off', 10, { reason_type: 'damage' });
+    await pass(15 * 24);
+    expect(await lost()).toBe(50);
+    await take(manager, 'release', 40);
+    expect(await lost()).toBe(10);
+  });
+
+  const countAside = (till: TestTill, counted_quantity: number) =>
+    till.push(
+      movement(0, {
+        adjustment_type: 'recount',
+        reference_type: 'count',
+        reference_id: `count ${ago(0).slice(0, 10)}`,
+        location_id: isolationId(manager.storeId),
+        metadata: { counted_quantity, counted_at: ago(0) },
+      }),
+    );
+
+  test.each<[string, (keeper: TestTill) => Promise<unknown>]>([
+    [
+      'counted as none, which is typed anew',
+      async (keeper) => [await countAside(keeper, 0), await countAside(keeper, 50)],
+    ],
+    [
+      'released and isolated anew',
+      async (keeper) => [await take(keeper, 'release', 50), await keeper.push(...isolate(50))],
+    ],
+  ])('goods that stay there are lost though they are %s each month', async (_, renew) => {
+    let keeper = await signInKeeper();
+    await keeper.push(...isolate(50));
+    for (let month = 0; month < 2; month++) {
+      await pass(27 * 24);
+      keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+      await renew(keeper);
+    }
+    expect(await lost()).toBe(50);
+  });
 });

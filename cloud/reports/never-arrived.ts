@@ -1,8 +1,10 @@
 // Goods that were sent off, and that nobody has met since. Each place has what its record says, so none would miss them.
 
-import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { TOLERANCE } from '../sales/returns.ts';
 
 /** Longer than goods take from one end of the country to the other. */
 export const ARRIVED_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+3 days')";
@@ -19,38 +21,45 @@ export const IS_SET_ASIDE = `(m.reference_type IS 'isolation_release' OR ${isFor
 export const neverArrivedSql = (cloud: Cloud) => `${IS_SENT} AND ${ARRIVED_BY} < '${cloud.nowIso()}'
   AND EXISTS (SELECT 1 FROM transfers sent WHERE sent.id = m.reference_id AND sent.status = 'shipped')`;
 
-/** Many outlets count once a month. Of what moved longer ago only that matters which went away or came back around a count. */
-const LATELY_MS = 28 * DAY_MS;
+/** Many outlets count once a month, and some goods are elsewhere by then. */
 const OLDEST_MS = 100 * DAY_MS;
-const AROUND_COUNT_MS = 3 * DAY_MS;
 /** Somebody works where goods lie for days. */
 const SEEN_AFTER_MS = 3 * DAY_MS;
 const LOST_AFTER_MS = 14 * DAY_MS;
-/** Between the two movements of what is isolated or released. */
-const AT_ONCE_MS = 15 * MINUTE_MS;
+/**
+ * What a count says of goods that were elsewhere, and what it takes to be sure of them: honest ones are, too, by chance. Where
+ * some were sold meanwhile, each says less.
+ */
+const AWAY = { unsold: 3, sold: 2, sure: 12 };
 
 interface Movement {
   id: string;
   store_id: string;
   place: string;
   quantity_change: number;
-  quantity_before: number;
+  quantity_after: number;
   reference_type: string | null;
   reference_id: string | null;
   adjusted_by: string | null;
   created_at: string;
+  heard: number;
   is_set_aside: number;
   is_isolated: number;
   at: number;
 }
 
 const MOVED = `SELECT DISTINCT m.product_id FROM inventory_adjustments m JOIN json_each(@stores) store ON store.value = m.store_id
-  WHERE m.created_at > @since AND m.quantity_change < 0 AND (${IS_SENT} OR ${IS_SET_ASIDE})`;
+  WHERE m.created_at > @since AND (m.quantity_change < 0 AND (${IS_SENT} OR ${IS_SET_ASIDE})
+    OR m.location_id IN (SELECT id FROM inventory_locations WHERE location_type = 'isolation'))`;
 
-const MOVEMENTS = `SELECT m.id, m.store_id, m.quantity_change, m.quantity_before, m.reference_type, m.reference_id, m.adjusted_by,
-    m.created_at, ${IS_SET_ASIDE} AS is_set_aside, ${isFor('m', 'Isolated from floor')} AS is_isolated,
+const MOVEMENTS = `SELECT m.id, m.store_id, m.quantity_change, m.quantity_after, m.reference_type, m.reference_id, m.adjusted_by, m.created_at,
+    m.rowid AS heard, ${IS_SET_ASIDE} AS is_set_aside, ${isFor('m', 'Isolated from floor')} AS is_isolated,
     coalesce(m.location_id, (SELECT id FROM inventory_locations WHERE store_id = m.store_id AND location_type = 'floor'), m.id) AS place
-  FROM inventory_adjustments m WHERE m.product_id = ? AND m.created_at > ? ORDER BY m.created_at`;
+  FROM inventory_adjustments m WHERE m.product_id = ? AND m.created_at > ? ORDER BY m.created_at, m.rowid`;
+
+/** Of the outlet's business. */
+const LEADERS = `SELECT user_id FROM store_members WHERE role IN ${RUNS_OUTLET.list}
+  AND store_id IN (SELECT id FROM stores WHERE merchant_id = (SELECT merchant_id FROM stores WHERE id = ?))`;
 
 const dayOf = (at: number): number => Math.floor(at / DAY_MS);
 
@@ -61,192 +70,250 @@ const VANS = `SELECT id, (SELECT json_group_array(DISTINCT floor(unixepoch(creat
     WHERE location_id = van.id AND created_at > ? AND reference_type = 'sale') AS days
   FROM inventory_locations van WHERE location_type = 'agent_bag'`;
 
-/** What happened at a place up to each of its moments. */
-class Course {
-  readonly #times: number[] = [];
-  readonly #sums: number[] = [0];
-
-  add(at: number, quantity: number): void {
-    this.#times.push(at);
-    this.#sums.push((this.#sums.at(-1) ?? 0) + quantity);
-  }
-
-  before(time: number): number {
-    let [low, high] = [0, this.#times.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (Number(this.#times[middle]) < time) low = middle + 1;
-      else high = middle;
-    }
-    return this.#sums[low] ?? 0;
-  }
-}
-
-class Place {
-  readonly sold = new Course();
-  /** What was sold, less what has come. */
-  readonly gone = new Course();
-  readonly counts: Movement[] = [];
+/** What happened at a place, with what it held after each movement by all that is known now. */
+interface Place {
+  moved: (Movement & { left: number })[];
+  counts: Movement[];
   /** The days on which somebody counted there, and on which transfers came. */
-  readonly countedOn = new Set<number>();
-  readonly loadedOn = new Set<number>();
+  countedOn: Set<number>;
+  loadedOn: Set<number>;
 }
 
-/** Whether somebody should have seen them on their way, and at how many counts they were away: two are enough. */
-type Way = [wereSeen: boolean, timesAway: number];
+/** A count that is typed anew is one change: what it had missed for a moment was there. */
+function asCounted(rows: Movement[]): Movement[] {
+  const counts = Map.groupBy(rows, (row) =>
+    row.reference_type === 'count' ? [row.reference_id, row.adjusted_by].join() : row.id,
+  );
+  return [...counts.values()].flatMap((same) =>
+    same.slice(0, 1).map((first) => ({ ...first, quantity_change: sumBy(same, (row) => row.quantity_change) })),
+  );
+}
 
-/** What one transfer has sent of a product, or what was isolated or released, which takes none: the id is that of its movement. */
+function placeOf(rows: Movement[]): Place {
+  const last = rows.reduce((newest, row) => (row.heard > newest.heard ? row : newest));
+  let left = last.quantity_after - sumBy(rows, ({ quantity_change }) => quantity_change);
+  const daysOf = (moves: Movement[]) => new Set(moves.map(({ at }) => dayOf(at)));
+  const counts = rows.filter(({ reference_type }) => reference_type === 'count');
+  return {
+    moved: asCounted(rows).map((row) => {
+      left += row.quantity_change;
+      return { ...row, left };
+    }),
+    counts,
+    countedOn: daysOf(counts),
+    loadedOn: daysOf(rows.filter((row) => row.reference_type === 'transfer' && row.quantity_change > 0)),
+  };
+}
+
+/** How goods may have come to a place though nobody has met them on their way. */
+interface Way {
+  quantity: number;
+  began: number;
+  /** Somebody should have seen them. */
+  wereSeen: boolean;
+  /** What the counts say at which they were elsewhere. */
+  away: number;
+  /** At the last that it took to be sure. */
+  lostAt: number | null;
+}
+
+/** What one transfer has sent of a product, or what was isolated or released: the id is that of its first movement. */
 interface Leg {
   id: string;
   quantity: number;
+  sender: string | null;
   source: string;
-  /** Null until they arrive. */
-  place: string | null;
   leftAt: number;
-  wereMet(until: number): boolean;
-  wereSeen(until: number): boolean;
-  wereAway(until: number): boolean;
-  /** Those on which the goods had come to where it begins. */
-  ways: Way[];
+  /** Missing until they arrive. */
+  came: Movement | undefined;
+  ways: Map<string, Way>;
 }
 
-function placesOf(movements: Movement[]): Map<string, Place> {
-  const places = new Map<string, Place>();
-  for (const movement of movements) {
-    const { place: id, at, quantity_change, reference_type } = movement;
-    const place = places.get(id) ?? new Place();
-    places.set(id, place);
-    if (reference_type === 'count') {
-      place.counts.push(movement);
-      place.countedOn.add(dayOf(at));
-    } else if (reference_type === 'sale' || quantity_change > 0) place.gone.add(at, -quantity_change);
-    if (reference_type === 'sale') place.sold.add(at, -quantity_change);
-    if (reference_type === 'transfer' && quantity_change > 0) place.loadedOn.add(dayOf(at));
-  }
-  return places;
+interface Stay {
+  lowest: number;
+  sold: number;
 }
 
-function legsOf(movements: Movement[], vans: Vans, now: number): Leg[] {
-  const places = placesOf(movements);
-  const countedAt = movements.filter(({ reference_type }) => reference_type === 'count').map(({ at }) => at);
-  const matters = ({ at }: Movement) =>
-    now - at < LATELY_MS || countedAt.some((counted) => Math.abs(counted - at) < AROUND_COUNT_MS);
+/** Goods that nobody would ever miss. */
+interface Missing {
+  id: string;
+  quantity: number;
+  at: number;
+}
 
-  function legOf(id: string, sent: [Movement, ...Movement[]], [came, ...rest]: Movement[]): Leg {
-    const [{ place: source, at: leftAt, adjusted_by: sender }] = sent;
-    const quantity = -sumBy(sent, ({ quantity_change }) => quantity_change);
-    const isByOther = (count: Movement) => count.adjusted_by !== sender;
-    // Whoever counts there then could not miss them.
-    const countedWithout = places.get(source)?.counts.find((count) => count.at >= leftAt && isByOther(count));
-    const wasCounted = (until: number) => countedWithout !== undefined && countedWithout.at <= until;
-    const leg = { id, quantity, source, leftAt, ways: [] };
-    const there = places.get(came?.place ?? '');
-    if (!came || !there) {
-      const wereMet = (until: number) => until - leftAt >= SEEN_AFTER_MS;
-      return { ...leg, place: null, wereMet, wereSeen: () => false, wereAway: wasCounted };
-    }
+const mostFirst = (a: Missing, b: Missing): number => b.quantity - a.quantity || a.at - b.at;
 
-    const found = there.counts.find((count) => count.at > came.at && (count.quantity_change > 0 || isByOther(count)));
-    const later = rest.filter(({ place, at }) => place === came.place && at > came.at);
-    const needed = Math.max(0, came.quantity_before) + quantity + there.gone.before(came.at + 1);
-    const soldBefore = there.sold.before(came.at);
-    // Most days on which its outlet counts are like any other to such a van.
-    const isUsual = vans.has(came.place) && there.loadedOn.size > 2 * (places.get(source)?.countedOn.size ?? 0);
-    /** Whoever sells from a van for days knows what is in it. */
-    const isOnTour = (until: number) =>
-      (vans.get(came.place) ?? []).filter((day) => day >= dayOf(came.at) && day <= dayOf(until)).length > 2;
-    return {
-      ...leg,
-      place: came.place,
-      // Somebody else has counted them there, or sold more than lay beside them and has come since.
-      wereMet(until) {
-        if (found && found.at <= until) return true;
-        const brought = sumBy(later, ({ at, quantity_change }) => (at <= until ? quantity_change : 0));
-        return needed <= there.gone.before(Math.max(until, came.at) + 1) + brought;
-      },
-      // Whoever drives a van reads what is put into it.
-      wereSeen: (until) => until - came.at >= SEEN_AFTER_MS || vans.has(came.place),
-      // A van that is loaded each morning is often away when its outlet counts. Another sells some of them.
-      wereAway: (until) =>
-        !isUsual &&
-        wasCounted(until) &&
-        !isOnTour(until) &&
-        quantity > 5 * Math.max(0, there.sold.before(until + 1) - soldBefore),
-    };
-  }
-
+function legsOf(movements: Movement[]): Leg[] {
+  const legOf = (first: Movement, quantity: number, came: Movement | undefined): Leg => {
+    const { id, adjusted_by: sender, place: source, at: leftAt } = first;
+    return { id, quantity, sender, source, leftAt, came, ways: new Map() };
+  };
   const byReference = Map.groupBy(movements, ({ reference_id }) => reference_id ?? '');
-  const sent = [...byReference].flatMap(([id, rows]) => {
+  const sent = [...byReference.values()].flatMap((rows) => {
     const lines = rows.filter(({ reference_type }) => reference_type === 'transfer');
-    const [first, ...left] = lines.filter((line) => line.quantity_change < 0 && matters(line));
-    const came = lines.filter((line) => line.quantity_change > 0);
-    return first ? [legOf(id, [first, ...left], came)] : [];
+    const left = lines.filter((line) => line.quantity_change < 0);
+    const came = lines.find((line) => line.quantity_change > 0);
+    return left.slice(0, 1).map((first) => legOf(first, -sumBy(left, (line) => line.quantity_change), came));
   });
   const isolated = movements.filter(({ is_isolated }) => is_isolated);
   const setAside = movements.flatMap((left) => {
-    if (!left.is_set_aside || left.quantity_change >= 0 || !matters(left)) return [];
+    if (!left.is_set_aside || left.quantity_change >= 0) return [];
     const isRelease = left.reference_type === 'isolation_release';
     const came = (isRelease ? (byReference.get(left.id) ?? []) : isolated).find(
       ({ store_id, quantity_change, at }) =>
         store_id === left.store_id &&
         quantity_change === -left.quantity_change &&
-        (isRelease || Math.abs(at - left.at) < AT_ONCE_MS),
+        (isRelease || dayOf(at) === dayOf(left.at)),
     );
-    return came ? [legOf(left.id, [left], [came])] : [];
+    return came ? [legOf(left, -left.quantity_change, came)] : [];
   });
   return [...sent, ...setAside].sort((a, b) => a.leftAt - b.leftAt);
 }
 
-/**
- * Of a product. The next transfer may leave before the last has come. Where the goods should have been seen on the way, they
- * still were not if they were away at one count after the other.
- */
-function movedOnOf(movements: Movement[], vans: Vans, now: number): string[] {
-  const legs = legsOf(movements, vans, now);
-  const leaving = Map.groupBy(legs, ({ source }) => source);
-  const arriving = Map.groupBy(legs, ({ place }) => place);
-  const waysOn = (leg: Leg, until: number): Way[] => {
-    if (leg.ways.length === 0 || leg.wereMet(until)) return [];
-    const [isSeen, timesAway] = [leg.wereSeen(until), Number(leg.wereAway(until))];
-    return leg.ways.map(([wereSeen, before]) => [wereSeen || isSeen, Math.min(2, before + timesAway)]);
-  };
-
-  for (const leg of legs) {
-    const ways = new Map<string, Way>(now - leg.leftAt > LOST_AFTER_MS ? [['', [false, 0]]] : []);
-    for (const before of arriving.get(leg.source) ?? []) {
-      if (before.leftAt >= leg.leftAt) break;
-      for (const way of waysOn(before, leg.leftAt)) ways.set(way.join(), way);
-    }
-    leg.ways = [...ways.values()];
-  }
-
-  const lost = legs.filter((leg) => {
-    const isLost = waysOn(leg, now).some(([wereSeen, timesAway]) => !wereSeen || timesAway === 2);
-    const next = isLost && leg.place ? (leaving.get(leg.place) ?? []) : [];
-    return isLost && !next.some(({ leftAt, quantity }) => leftAt > leg.leftAt && quantity >= leg.quantity);
-  });
-  const ids = new Set<string | null>(lost.map(({ id }) => id));
-  return movements
-    .filter(({ id, reference_id, quantity_change }) => quantity_change < 0 && (ids.has(id) || ids.has(reference_id)))
-    .map(({ id }) => id);
+/** The most goods count, and of as many those that were missed first. */
+function addWay({ ways }: Leg, way: Way): void {
+  const key = [way.wereSeen, way.away, way.lostAt !== null].join();
+  const known = ways.get(key);
+  const isMore = !known || way.quantity > known.quantity;
+  const isEarlier = way.quantity === known?.quantity && (way.lostAt ?? way.began) < (known.lostAt ?? known.began);
+  if (isMore || isEarlier) ways.set(key, way);
 }
 
 /**
- * The last movements of goods that have been sent from place to place for two weeks: somebody could receive them on record and
- * send them on for ever.
+ * Of a product: what could be gone, though each count has found what was on record. Nobody has counted it where it was, no sale
+ * has needed it, and it was elsewhere at one count after the other, or on the road for two weeks.
  */
-export function movedOnAndOn(cloud: Cloud, storeIds: string[]): Set<string> {
+function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders = false): Missing[] {
+  const places = new Map([...Map.groupBy(movements, ({ place }) => place)].map(([id, rows]) => [id, placeOf(rows)]));
+  const legs = legsOf(movements);
+  const leaving = Map.groupBy(legs, ({ source }) => source);
+  const countedAt = (place: string | undefined, { sender }: Leg, from: number, until: number) =>
+    places.get(place ?? '')?.counts.find(({ at, adjusted_by }) => at > from && at < until && adjusted_by !== sender)
+      ?.at;
+
+  /** Whoever sells from a van for days knows what is in it, and one that is loaded each morning is out at most counts. */
+  function isOnTour({ source, came }: Leg, until: number): boolean {
+    const [days, van] = [vans.get(came?.place ?? ''), places.get(came?.place ?? '')];
+    if (!days || !van || !came) return false;
+    return (
+      van.loadedOn.size > 2 * (places.get(source)?.countedOn.size ?? 0) ||
+      days.filter((day) => day >= dayOf(came.at) && day <= dayOf(until)).length > 2
+    );
+  }
+
+  /** Since they came to where the leg ends: no more than `lowest` has lain there all the time, and so many were `sold`. */
+  function waysOn(leg: Leg, { lowest, sold }: Stay, until: number): Way[] {
+    const { source, leftAt, came, quantity: most } = leg;
+    const isVan = vans.has(came?.place ?? '');
+    const wereSeen = came !== undefined && (until - came.at >= SEEN_AFTER_MS || isVan);
+    const weight = most > 5 * sold ? AWAY.unsold : AWAY.sold;
+    const proves = !isVan || (weight === AWAY.unsold && !isOnTour(leg, until));
+    const missedAt = [
+      countedAt(source, leg, leftAt, until),
+      countedAt(came?.place, leg, leftAt, came?.at ?? until),
+    ].flatMap((at) => (at && proves ? [at] : []));
+    return [...leg.ways.values()].flatMap((way) => {
+      const quantity = Math.min(way.quantity, lowest);
+      if (quantity <= TOLERANCE) return [];
+      const away = Math.min(AWAY.sure, way.away + weight * missedAt.length);
+      const lostAt = way.lostAt ?? (away === AWAY.sure ? Math.max(...missedAt) : null);
+      return [{ ...way, quantity, wereSeen: way.wereSeen || wereSeen, away, lostAt }];
+    });
+  }
+
+  const found = legs.flatMap((leg): Missing[] => {
+    const { id, leftAt, came, quantity } = leg;
+    addWay(leg, { quantity, began: leftAt, wereSeen: false, away: 0, lostAt: null });
+    const there = places.get(came?.place ?? '')?.moved ?? [];
+    const metAt = came ? (countedAt(came.place, leg, came.at, Infinity) ?? Infinity) : leftAt + SEEN_AFTER_MS;
+    let index = came ? there.findIndex((row) => row.id === came.id) : there.length;
+    const stay = { lowest: Infinity, sold: 0 };
+    const stayUntil = (until: number): Stay => {
+      for (let row = there[index]; row && row.at < until; row = there[++index]) {
+        stay.lowest = Math.min(stay.lowest, row.left);
+        if (row.reference_type === 'sale') stay.sold -= row.quantity_change;
+      }
+      return stay;
+    };
+    const next = (leaving.get(came?.place ?? '') ?? []).filter((other) => other.leftAt > leftAt);
+    for (const other of next) {
+      if (other.leftAt >= metAt) return [];
+      for (const way of waysOn(leg, stayUntil(other.leftAt), other.leftAt))
+        addWay(other, { ...way, quantity: Math.min(way.quantity, other.quantity) });
+    }
+    if (metAt <= now) return [];
+    const [lost] = waysOn(leg, stayUntil(now + 1), now)
+      .filter((way) => !next.some((other) => other.quantity >= way.quantity))
+      .flatMap((way) => {
+        const isOnRoad = !isOfLeaders && !way.wereSeen && now - way.began > LOST_AFTER_MS;
+        const at = way.lostAt ?? (isOnRoad ? way.began + LOST_AFTER_MS : null);
+        return at === null ? [] : { id, quantity: way.quantity, at };
+      })
+      .sort(mostFirst);
+    return lost ? [lost] : [];
+  });
+  // They may have come with any of several transfers.
+  return found.sort(mostFirst).slice(0, 1);
+}
+
+/** As long as nobody takes to see whether isolated goods are still good. */
+const WEEKS_ASIDE = 5;
+
+/**
+ * What has lain in isolation week after week. Where it was elsewhere for some days of a week, or others came and went, it is no
+ * newer for that.
+ */
+function leftAsideOf(movements: Movement[], now: number): Missing[] {
+  const { moved } = placeOf(movements);
+  const weekOf = (at: number) => Math.floor(at / (7 * DAY_MS));
+  const [first, thisWeek] = [weekOf(moved[0]?.at ?? now), weekOf(now)];
+  const most: number[] = [];
+  let [index, left] = [0, 0];
+  for (let week = first; week <= thisWeek; week++) {
+    let highest = left;
+    for (let row = moved[index]; row && weekOf(row.at) <= week; row = moved[++index]) {
+      left = row.left;
+      highest = Math.max(highest, left);
+    }
+    most.push(highest);
+  }
+  const missing: Missing[] = [];
+  let still = left;
+  for (let week = most.length - 1; week >= WEEKS_ASIDE && still > TOLERANCE; week--) {
+    still = Math.min(still, ...most.slice(week - WEEKS_ASIDE, week + 1));
+    const before = week > WEEKS_ASIDE ? Math.min(still, ...most.slice(week - 1 - WEEKS_ASIDE, week)) : 0;
+    const at = (first + week) * 7 * DAY_MS;
+    const came = moved.findLast((row) => row.quantity_change > 0 && weekOf(row.at) <= first + week - WEEKS_ASIDE);
+    if (came && still - before > TOLERANCE) missing.push({ id: came.id, quantity: still - before, at });
+  }
+  return missing;
+}
+
+/** By the movements with which they were last sent on. */
+export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, { quantity: number; at: string }> {
   const since = toIso(cloud.now() - OLDEST_MS);
   const sellers = cloud.db.all<{ id: string; days: string }>(VANS, since);
   const vans: Vans = new Map(sellers.map(({ id, days }) => [id, JSON.parse(days)]));
   const products = cloud.db.column<string>(MOVED, { stores: JSON.stringify(storeIds), since });
-  const moved = products.flatMap((id) => {
-    const movements = cloud.db.all<Movement>(MOVEMENTS, id, since);
-    return movedOnOf(
-      movements.map((row) => ({ ...row, at: Date.parse(row.created_at) })),
-      vans,
-      cloud.now(),
+  const leaders = cloud.db.column<string>(LEADERS, storeIds[0] ?? '');
+  const isolations = new Set(
+    cloud.db.column<string>("SELECT id FROM inventory_locations WHERE location_type = 'isolation'"),
+  );
+  const missing = products.flatMap((id) => {
+    const movements = cloud.db
+      .all<Movement>(MOVEMENTS, id, since)
+      .map((row) => ({ ...row, at: Date.parse(row.created_at) }));
+    // Two friends could count for each other what neither has.
+    const byLeaders = movements.filter(
+      ({ reference_type, adjusted_by }) => reference_type !== 'count' || leaders.includes(adjusted_by ?? ''),
     );
+    const unseenByLeaders = byLeaders.length < movements.length ? missingOf(byLeaders, vans, cloud.now(), true) : [];
+    const [gone] = [...unseenByLeaders, ...missingOf(movements, vans, cloud.now())].sort(mostFirst);
+    const aside = [...Map.groupBy(movements, ({ place }) => place)].flatMap(([place, rows]) =>
+      isolations.has(place) ? leftAsideOf(rows, cloud.now()) : [],
+    );
+    const left = (gone?.quantity ?? 0) - sumBy(aside, ({ quantity }) => quantity);
+    return gone && left > TOLERANCE ? [...aside, { ...gone, quantity: left }] : aside;
   });
-  return new Set(moved);
+  return new Map(missing.map(({ id, quantity, at }) => [id, { quantity, at: toIso(at) }]));
 }

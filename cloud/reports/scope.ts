@@ -114,7 +114,11 @@ export function scopeOf(call: Call, right: Right, ...atEach: Right[]): ReportSco
 }
 
 /** Runs `sql` for each outlet with `@store`, `@catalog`, `@from`, `@to` and `@channel`. A row's `at` gives its `date`. */
-export function readOutlets<T extends object>({ cloud, query, outlets }: ReportScope, sql: string) {
+export function readOutlets<T extends object>(
+  { cloud, query, outlets }: ReportScope,
+  sql: string,
+  more: Record<string, string> = {},
+) {
   return outlets.flatMap(({ store, fromIso, toIso, dayOf }) => {
     const values = {
       store: store.id,
@@ -122,6 +126,7 @@ export function readOutlets<T extends object>({ cloud, query, outlets }: ReportS
       from: fromIso,
       to: toIso,
       channel: query.channel || null,
+      ...more,
     };
     return cloud.db.all<T & { at?: string }>(sql, values).map((row) => ({
       ...row,

@@ -5,9 +5,8 @@ import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts
 import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
-import { clamp, sumBy } from '#lib/values.ts';
-import type { Cloud } from '../core/cloud.ts';
-import { ARRIVED_BY, IS_SENT, IS_SET_ASIDE, isFor, movedOnAndOn, neverArrivedSql } from './never-arrived.ts';
+import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
+import { ARRIVED_BY, IS_SENT, IS_SET_ASIDE, isFor, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
 
@@ -140,6 +139,7 @@ const movementsOf = (
   having = 'TRUE',
   at = 'm.created_at',
   change = 'm.quantity_change',
+  missing: JsonRecord = {},
 ) =>
   newestFirst(
     readOutlets<{
@@ -160,6 +160,7 @@ const movementsOf = (
        WHERE m.store_id = @store AND ${at} >= @from AND ${at} < @to AND ${condition}
          AND ${hasDepots(scope) ? 'TRUE' : NOT_OF_DEPOTS}
        GROUP BY ${ONE_CHANGE_SQL} HAVING ${having}`,
+      { missing: JSON.stringify(missing) },
     ),
   ).map((row) => ({
     ...row,
@@ -197,29 +198,24 @@ const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return', 'void')
 export const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list} OR ${IS_OF_NO_SALE})
   AND (m.reference_type IS NOT 'void' OR ${IS_OF_NO_SALE}) AND NOT ${IS_ISOLATED}`;
 
-/** Longer than anybody takes to see whether they are still good. */
-const LOOKED_AT_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+28 days')";
+const missedSql = (field: string) => `(SELECT value ->> '${field}' FROM json_each(@missing) WHERE key = m.id)`;
 
-/** What comes and goes beside them makes them no newer. */
-const STILL_ISOLATED = `max(0, min(m.quantity_change, (SELECT min(since.quantity_after) FROM inventory_adjustments since
-  WHERE since.product_id = m.product_id AND since.store_id = m.store_id AND since.location_id = m.location_id
-    AND since.rowid >= m.rowid) - m.quantity_before))`;
-
-const leftInIsolationSql = (cloud: Cloud) => `m.quantity_change > 0 AND ${LOOKED_AT_BY} < '${cloud.nowIso()}'
-  AND m.location_id IN (SELECT id FROM inventory_locations WHERE location_type = 'isolation')`;
-
-/** What was sent off is lost from the day on which it should have arrived: nobody reads again of the month before. */
+/** What was sent off is lost from the day on which that is clear: nobody reads again of the month before. */
 function lossesOf(scope: ReportScope) {
-  const movedOn = movedOnAndOn(
+  const missing = missingOnTheMove(
     scope.cloud,
     scope.outlets.map(({ store }) => store.id),
   );
   return newestFirst([
     ...movementsOf(scope, IS_LOSS, 'quantity < 0'),
     ...movementsOf(scope, neverArrivedSql(scope.cloud), 'quantity < 0', ARRIVED_BY),
-    ...movementsOf(scope, leftInIsolationSql(scope.cloud), 'quantity < 0', LOOKED_AT_BY, `-${STILL_ISOLATED}`),
-    ...movementsOf(scope, `(${IS_SENT} OR ${IS_SET_ASIDE})`, 'quantity < 0').filter((row) =>
-      movedOn.has(row.movement_id),
+    ...movementsOf(
+      scope,
+      'm.id IN (SELECT key FROM json_each(@missing))',
+      'quantity < 0',
+      missedSql('at'),
+      `-${missedSql('quantity')}`,
+      Object.fromEntries(missing),
     ),
   ]);
 }
@@ -276,7 +272,7 @@ export const STOCK_REPORTS = {
       estimated_cost_value_cents: Math.abs(row.estimated_cost_value_cents),
     })),
     basis:
-      "Losses and short counts, at today's cost. Isolated goods count once they are written off, or after four weeks. So do transfers that nobody has received after three days, and goods that were only sent on from place to place for two weeks",
+      "Losses and short counts, at today's cost. Isolated goods count once they are written off, or have lain there for more than four weeks. So do transfers that nobody has received after three days, and goods that were on the road for two weeks or elsewhere at one count after the other",
   }),
 
   transfers: (scope) => ({
