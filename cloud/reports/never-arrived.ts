@@ -9,14 +9,14 @@ import { TOLERANCE } from '../sales/returns.ts';
 /** Longer than goods take from one end of the country to the other. */
 export const ARRIVED_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+3 days')";
 
-export const IS_SENT = "m.reference_type = 'transfer'";
+const IS_SENT = "m.reference_type = 'transfer'";
 
 /** A count corrects itself under the same reason. */
 export const isFor = (m: string, reason: string) =>
   `coalesce(${m}.reason, '') LIKE '${reason} (%' AND ${m}.reference_type IS NOT 'count'`;
 
 /** Into an outlet's isolation, or from there back to its floor. */
-export const IS_SET_ASIDE = `(m.reference_type IS 'isolation_release' OR ${isFor('m', 'Floor removal')})`;
+const IS_SET_ASIDE = `(m.reference_type IS 'isolation_release' OR ${isFor('m', 'Floor removal')})`;
 
 export const neverArrivedSql = (cloud: Cloud) => `${IS_SENT} AND ${ARRIVED_BY} < '${cloud.nowIso()}'
   AND EXISTS (SELECT 1 FROM transfers sent WHERE sent.id = m.reference_id AND sent.status = 'shipped')`;

@@ -6,7 +6,7 @@ import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
-import { ARRIVED_BY, IS_SENT, IS_SET_ASIDE, isFor, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
+import { ARRIVED_BY, isFor, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
 
