@@ -367,6 +367,23 @@ test.each([
   expect(await figures(LAST_MONTH)).toMatchObject({ takings_cents: 16_000 });
 });
 
+test.each([1, 4])(
+  'a debt of today for %i bags changes nothing of last month, in which more was paid on a cash sale than it cost',
+  async (bags) => {
+    const kofi = { customer_id: 'kofi' };
+    await rep.push(visit('visit', kofi), operation('customers', { id: 'kofi', name: 'Kofi', phone: '0244000101' }));
+    await rep.push(sale('sold', 1, { ...kofi, visit_id: 'visit' }));
+    await rep.push(ledgerRow('payment', -16_000, { ...kofi, transaction_id: 'sold', visit_id: 'visit' }));
+    const before = await figures();
+    await pass(LAST_MONTH);
+    await rep.push(
+      saleOnAccount('later', bags, kofi),
+      ledgerRow('debit', bags * 3200, { ...kofi, transaction_id: 'later' }),
+    );
+    expect([await figures(LAST_MONTH), (await figures()).takings_cents]).toEqual([before, 0]);
+  },
+);
+
 test('a debt that its till has kept back changes nothing of the month in which it was booked without that', async () => {
   const customer_id = 'without debts';
   const sold = (id: string) => saleOnAccount(id, 5, { customer_id, visit_id: 'visit' });

@@ -24,9 +24,15 @@ const ofSecond = (column: string): string =>
   `iif(sale.since > money.since AND NOT paid.isFreed AND ${repSql('sale')} IS ${repSql('money')},
     sale.${column}, money.${column}) AS ${column}`;
 
+/** A payment may be more than its sale costs, and some of it pay another one later: how much of it has paid this one for longer. */
+const PAID_LONGER = `(SELECT COALESCE(SUM(longer.cents), 0) FROM paid_sales longer
+  WHERE longer.entry_id = kept.entry_id AND longer.sale_id = kept.sale_id AND longer.since = kept.since
+    AND (COALESCE(longer.until, ${END}), longer.rowid) > (COALESCE(kept.until, ${END}), kept.rowid))`;
+
 /** With money that was taken on a visit, whoever's: what was paid on these days, or with money or for sales that moved then. */
 const paidSql = (asked: Asked): string => `
-  SELECT sale_id AS saleId, entry_id AS entryId, cents, since, COALESCE(until, ${END}) AS until, is_freed AS isFreed
+  SELECT sale_id AS saleId, entry_id AS entryId, cents, since, COALESCE(until, ${END}) AS until, is_freed AS isFreed,
+    ${PAID_LONGER} AS paidLonger
   FROM paid_sales kept WHERE rowid IN (
     SELECT rowid FROM paid_sales WHERE store_id = ${asked.store} AND ${asked.isThen('since')}
     UNION ALL SELECT rowid FROM paid_sales WHERE store_id = ${asked.store} AND until IS NOT NULL AND ${asked.isThen('until')}
@@ -57,7 +63,7 @@ export const takingsSql = (asked: Asked, ...others: Exclude<MoneyKind, 'van' | '
       'van',
       'collected',
     )}) money GROUP BY 1, 2),
-  twice AS MATERIALIZED (SELECT paid.saleId, paid.entryId, min(paid.cents, sale.cents) AS cents,
+  twice AS MATERIALIZED (SELECT paid.saleId, paid.entryId, min(paid.cents, max(0, sale.cents - paid.paidLonger)) AS cents,
       max(paid.since, sale.since, money.since) AS since, min(paid.until, sale.until, money.until) AS until,
       ${ofSecond('visitId')}, ${ofSecond('stopId')}, ${ofSecond('bookedAt')}, ${ofSecond('isAsked')}
     FROM paid CROSS JOIN counted sale ON sale.id = +paid.saleId AND +sale.kind = 'van'
