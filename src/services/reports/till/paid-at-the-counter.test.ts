@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { bookRemainingMoney } from '#db/money-book.ts';
+import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { demoCustomerId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { AT_DOOR, operation, sale } from '../../../../cloud/testing/operations.ts';
+import { AKUA, AT_DOOR, allocation, ledgerRow, operation, sale } from '../../../../cloud/testing/operations.ts';
 
 const { db, cloud, sync } = useSyncedDevice('kwabena');
 
@@ -28,3 +29,26 @@ test.each([
     expected,
   ]);
 });
+
+test.each([
+  ['nothing', []],
+  ["somebody's cheque", ['cheque']],
+])(
+  'cash for an order at the door is in the drawer on every till, where %s had stood under its id',
+  async (_, before) => {
+    const cashier = await cloud.signIn('akosua');
+    const id = codCollectCreditIdForSale('order', 0);
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    for (const type of before) {
+      await cashier.push(ledgerRow(type, -100, { id, customer_id: demoCustomerId('kofi') }));
+      await sync();
+    }
+    await cashier.push(
+      ledgerRow('payment', -16_000, { id, transaction_id: 'order', cause: null }),
+      allocation(id, 'order', 16_000),
+    );
+    await sync();
+    await bookRemainingMoney();
+    expect(await db.all(MOVED)).toEqual([{ place: 'drawer', cents: 16_000 }]);
+  },
+);
