@@ -8,9 +8,8 @@ import { readToken, signToken } from '../core/signing.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { businessIdOf, deviceRefusal, isBlockedAt, isSameDevice } from '../devices/admission.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
-import { noteSignIn, posesAs } from '../members/sign-ins.ts';
-import { tellOf } from '../messages/send.ts';
+import { tellOfNewPlace } from '../members/new-places.ts';
+import { noteSignIn, type Place } from '../members/sign-ins.ts';
 import { endSessions } from './ended-sessions.ts';
 
 type Session = Row<'sessions'>;
@@ -45,26 +44,12 @@ function tokenPair(cloud: Cloud, { id, user_id, store_id, generation, refreshed_
   };
 }
 
-type SignIn = Pick<Session, 'user_id' | 'store_id' | 'device_id' | 'device_proof'>;
-
-/** Whoever works on a till can read its id, and name it on a phone of their own: what comes from there counts as the till's. */
-function signedIn(cloud: Cloud, person: SignIn): void {
-  const device = posesAs(cloud, person);
-  const by = person.user_id;
-  noteSignIn(cloud, person);
-  if (!device) return;
-  tellOf(cloud, {
-    store_id: device.store_id,
-    by,
-    type: 'other_device',
-    subject: 'Sign-ins under the name of another device',
-    body: 'These people signed in under the id of one of your devices, but on another phone or browser. It can also be the device itself, if its browsing data was cleared. What they do there counts as done on that device. Please ask them whether they were working on it.',
-    at: cloud.nowIso(),
-    line: `${displayName(cloud, by)}, as ${firstText(device.device_name, device.label, device.device_id)}`,
-  });
+function signedIn(cloud: Cloud, place: Place): void {
+  tellOfNewPlace(cloud, place);
+  noteSignIn(cloud, place);
 }
 
-export function startSession(cloud: Cloud, person: SignIn) {
+export function startSession(cloud: Cloud, person: Place) {
   signedIn(cloud, person);
   return tokenPair(cloud, create(cloud, 'sessions', { ...person, refreshed_at: cloud.nowIso() }));
 }

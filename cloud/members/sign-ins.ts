@@ -8,9 +8,9 @@ import type { Filter } from '../core/database.ts';
 import { remove, save } from '../core/rows.ts';
 import { digest } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
-import { type Device, deviceKeyOf, findDevice, isSameDevice } from '../devices/admission.ts';
+import { deviceKeyOf, isSameDevice } from '../devices/admission.ts';
 
-type Place = Pick<Row<'sessions'>, 'user_id' | 'store_id' | 'device_id' | 'device_proof'>;
+export type Place = Pick<Row<'sessions'>, 'user_id' | 'store_id' | 'device_id' | 'device_proof'>;
 
 /** A till shows its id to whoever works on it. What it sends with a sign-in beside the id stays in its storage. */
 export function deviceProofOf(call: OpenCall & { caller?: Caller }): string | null {
@@ -50,15 +50,6 @@ export function forgetSignIns(cloud: Cloud, deviceId: string, of: Filter<'sign_i
 
 const signInOn = (cloud: Cloud, deviceKey: string | null, user_id: string, store_id: string) =>
   cloud.db.where('sign_ins', { user_id, store_id }).find(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
-
-/** The device whose id something else bears on which they sign in, if not for the first time. It may have lost its memory. */
-export function posesAs(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place): Device | null {
-  const device = store_id && device_id ? findDevice(cloud, store_id, device_id) : undefined;
-  const own = cloud.db.get('device_details', device?.id)?.device_proof;
-  if (!store_id || !device || !own || own === device_proof) return null;
-  const before = signInOn(cloud, deviceKeyOf(device.device_id), user_id, store_id);
-  return before && before.device_proof === device_proof ? null : device;
-}
 
 /** Whether they have ever entered their passcode on this device. */
 export const hasSignedInOn = (...place: Parameters<typeof signInOn>): boolean => signInOn(...place) !== undefined;

@@ -28,6 +28,7 @@ const message = record('Message', {
       'supplier_phone',
       'other_name',
       'other_device',
+      'new_places',
       'new_leaders',
       'given_credit',
       'lost_money',

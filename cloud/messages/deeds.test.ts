@@ -113,7 +113,7 @@ test('goods that no count asks for any more, as their product was deleted, are r
   await manager.push(movement(50, { product_id, adjustment_type: 'received' }));
   await pass(24);
   await cashier.push();
-  owner = await cloud.signIn('abena');
+  owner = await cloud.signIn('abena', 'adum', owner.deviceId);
   const [told] = await readBy(owner);
   expect(told).toMatch(/: 50 × Yam, sold for ₵250.00, came in since$/);
 });

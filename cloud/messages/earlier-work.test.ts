@@ -75,10 +75,10 @@ test('a client that names no device dates nothing back unread', async () => {
 
 test('neither a row that had to wait before nor a change of stock is dated back unread', async () => {
   const days = (count: number) => ago(24 * count);
-  const told = async () =>
-    (await (await cloud.signIn('abena')).succeed('GET', '/messages/inbox')).messages.flatMap(({ body }: JsonRecord) =>
-      String(body).match(/(sale|change of) .*/g),
-    );
+  const told = async () => {
+    const owner = await cloud.signIn('abena', 'adum', 'O1_WEB');
+    return (await readBy(owner)).flatMap((body) => body.match(/(sale|change of) .*/g));
+  };
   const { outbox_author_token } = await cashier.snapshot();
   const { payload, ...sold } = sale('waited', 1, { created_at: days(0) });
   const elsewhere = { ...payload, transaction: { ...payload.transaction, store_id: DEMO_OUTLETS.tafo.id } };

@@ -1,0 +1,44 @@
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { firstText } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { findDevice, isSameDevice } from '../devices/admission.ts';
+import { tellOf } from '../messages/send.ts';
+import { membershipOf } from './access.ts';
+import { displayName, othersInCharge } from './members.ts';
+import type { Place } from './sign-ins.ts';
+
+/** Whoever works on a till can read its id, and name it on a phone of their own: what comes from there counts as the till's. */
+const UNDER_ITS_NAME = {
+  type: 'other_device',
+  subject: 'Sign-ins under the name of another device',
+  body: 'These people signed in under the id of one of your devices, but on another phone or browser. It can also be the device itself, if its browsing data was cleared. What they do there counts as done on that device. Please ask them whether they were working on it.',
+};
+
+/** Who runs the outlet types their passcode on other people's tills, where it can be seen. */
+const FOR_THE_FIRST_TIME = {
+  type: 'new_places',
+  subject: 'Sign-ins of those who run the outlet, on other devices',
+  body: 'These people run the outlet, and had never signed in on that device before. If it was somebody else, that person knows their passcode: choose a new one at once.',
+};
+
+/** Call before a sign-in is noted. Whose passcode it was reads of it too, if they run the outlet. */
+export function tellOfNewPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place): void {
+  const member = store_id && membershipOf(cloud, store_id, user_id);
+  if (!member) return;
+  const device = device_id ? findDevice(cloud, store_id, device_id) : undefined;
+  const known = cloud.db.where('sign_ins', { user_id });
+  const here = known.filter((place) => isSameDevice(place.device_id, device_id));
+  const own = cloud.db.get('device_details', device?.id)?.device_proof;
+  const isOther = own && own !== device_proof && !here.some((place) => place.device_proof === device_proof);
+  const isLeader = member.status === 'active' && RUNS_OUTLET.includes(member.role);
+  if (!isOther && !(isLeader && known.length > 0 && here.length === 0)) return;
+  const place = firstText(device?.device_name, device?.label, device_id) ?? 'a device without a name';
+  const deed = {
+    store_id,
+    by: user_id,
+    ...(isOther ? UNDER_ITS_NAME : FOR_THE_FIRST_TIME),
+    at: cloud.nowIso(),
+    line: `${displayName(cloud, user_id)}, ${isOther ? 'as' : 'on'} ${place}`,
+  };
+  tellOf(cloud, deed, [...othersInCharge(cloud, store_id, user_id), ...(isLeader ? [member] : [])]);
+}
