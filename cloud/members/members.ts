@@ -77,6 +77,10 @@ export function othersInCharge(cloud: Cloud, store_id: string, userId: string | 
   return leadersOf(cloud, store_id).filter(({ id }) => id !== member?.id);
 }
 
+/** The same with that person, who has a till that somebody else may have found open. */
+export const leadersBeside = (cloud: Cloud, store_id: string, userId: string | null): Member[] =>
+  othersInCharge(cloud, store_id, userId).length > 0 ? leadersOf(cloud, store_id) : [];
+
 /** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {
   const role = requireOneOf(body, 'role', GIVEN_JOBS);

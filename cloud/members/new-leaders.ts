@@ -3,7 +3,7 @@ import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { RowChange } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { tellOf } from '../messages/send.ts';
-import { displayName, leadersOf, othersInCharge } from './members.ts';
+import { displayName, leadersBeside } from './members.ts';
 
 const runsOutlet = (member: JsonRecord | undefined): boolean =>
   member?.status === 'active' && RUNS_OUTLET.includes(String(member.role));
@@ -20,7 +20,6 @@ export function tellOfNewLeaders(cloud: Cloud): void {
     const store_id = String(row.store_id);
     // Who was invited has added themselves.
     const chosenBy = by === row.user_id ? firstText(row.invited_by) : by;
-    if (othersInCharge(cloud, store_id, chosenBy).length === 0) continue;
     const deed = {
       store_id,
       by: chosenBy,
@@ -30,7 +29,11 @@ export function tellOfNewLeaders(cloud: Cloud): void {
       at: cloud.nowIso(),
       line: `${displayName(cloud, String(row.user_id))}, ${jobOf(String(row.role))?.title}`,
     };
-    const readers = leadersOf(cloud, store_id).filter(({ id }) => id !== row.id);
-    tellOf(cloud, deed, readers);
+    const readers = leadersBeside(cloud, store_id, chosenBy);
+    tellOf(
+      cloud,
+      deed,
+      readers.filter(({ id }) => id !== row.id),
+    );
   }
 }

@@ -30,6 +30,7 @@ const message = record('Message', {
       'other_device',
       'new_places',
       'new_leaders',
+      'cheap_terms',
       'given_credit',
       'lost_money',
       'deleted_sales',

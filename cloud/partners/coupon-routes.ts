@@ -7,6 +7,7 @@ import { create, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { couponCalls } from './calls.ts';
+import { tellOfCouponBelowCost } from './cheap-terms.ts';
 import { isValidToday, ofBusiness, partnerOf, readValidity, type Store, servedPartnerOf } from './partners.ts';
 
 const couponRecord = (coupon: Row<'coupons'>) => ({ ...coupon, is_active: Boolean(coupon.is_active) });
@@ -67,7 +68,9 @@ export const couponRoutes = described(couponCalls, {
         throw conflict(taken, 'COUPON_CODE_TAKEN', { errors: { code: taken } });
       }
       const form = { merchant_id, partner_id, code, percent_off, ...readValidity(body) };
-      return { data: couponRecord(create(cloud, 'coupons', { ...form, id })) };
+      const coupon = create(cloud, 'coupons', { ...form, id });
+      tellOfCouponBelowCost(cloud, call.actor, coupon);
+      return { data: couponRecord(coupon) };
     });
   }),
 

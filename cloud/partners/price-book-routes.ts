@@ -13,6 +13,7 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { priceBookCalls } from './calls.ts';
+import { tellOfPricesBelowCost } from './cheap-terms.ts';
 import { ofBusiness, readValidity, requireWhole } from './partners.ts';
 
 const MOST_PRODUCTS = 200;
@@ -133,10 +134,12 @@ export const priceBookRoutes = described(priceBookCalls, {
     const { store, book } = bookOf(call);
     const rowsOf = gridOf(cloud, book.id, store.id);
     const changes = new Map(asRecords(body.changes).map((each) => [`${each.product_id}:${each.uom_id}`, each]));
+    const belowCost: Parameters<typeof tellOfPricesBelowCost>[3] = [];
     const warnings = [...changes.values()].flatMap((change) => {
       const units = rowsOf(ofBusiness(cloud, store, 'products', change.product_id));
       const unit = units.find(({ uom_id }) => uom_id === change.uom_id);
-      const { product_id, uom_id, public_price_cents, cost_cents } = found(unit, 'Unit');
+      const known = found(unit, 'Unit');
+      const { product_id, uom_id, public_price_cents, cost_cents } = known;
       const place = { price_book_id: book.id, product_id, uom_id };
       if (change.sell_price_cents === null) {
         withLoaded(cloud, change.loaded, () => remove(cloud, 'price_book_sell_options', place));
@@ -144,13 +147,15 @@ export const priceBookRoutes = described(priceBookCalls, {
       }
       const cents = requireWhole(change, 'sell_price_cents', 0);
       // Also the one that a colleague has removed, so that it is known whose word that was.
-      const id = unit?.book_row_id ?? cloud.db.where('price_book_sell_options', place).at(-1)?.id;
+      const id = known.book_row_id ?? cloud.db.where('price_book_sell_options', place).at(-1)?.id;
       const price = { id, ...place, sell_price_cents: cents, deleted_at: null };
       withLoaded(cloud, change.loaded, () => create(cloud, 'price_book_sell_options', price));
+      if (cents < (cost_cents ?? 0) && cents !== known.book_price_cents) belowCost.push({ ...known, cents });
       return [cents > (public_price_cents ?? cents) && 'above_public', cents < (cost_cents ?? 0) && 'below_cost']
         .filter(Boolean)
         .map((code) => ({ code, product_id, uom_id, book_price_cents: cents }));
     });
+    tellOfPricesBelowCost(cloud, call.actor, book, belowCost);
     return { data: { saved_count: changes.size, warnings } };
   }),
 });
