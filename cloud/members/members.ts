@@ -54,7 +54,7 @@ export const visibleMembers = (cloud: Cloud, reader: Actor): Member[] =>
     .where('store_members', { store_id: reader.store.id, deleted_at: null })
     .filter(({ id }) => holdsAnyRight(reader) || id === reader.member.id);
 
-/** Who reads what a person should look into. */
+/** Who reads what a person should look into, and what somebody else may have done on a leader's till, be it the owner's. */
 export const leadersOf = (cloud: Cloud, store_id: string): Member[] =>
   cloud.db
     .where('store_members', { store_id, status: 'active', deleted_at: null })
@@ -76,10 +76,6 @@ export function othersInCharge(cloud: Cloud, store_id: string, userId: string | 
   if (member?.status === 'active' && countsAs(member.role) === 'owner') return [];
   return leadersOf(cloud, store_id).filter(({ id }) => id !== member?.id);
 }
-
-/** The same with that person, who has a till that somebody else may have found open. */
-export const leadersBeside = (cloud: Cloud, store_id: string, userId: string | null): Member[] =>
-  othersInCharge(cloud, store_id, userId).length > 0 ? leadersOf(cloud, store_id) : [];
 
 /** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {

@@ -3,15 +3,12 @@ import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { RowChange } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { tellOf } from '../messages/send.ts';
-import { displayName, leadersBeside } from './members.ts';
+import { displayName, leadersOf } from './members.ts';
 
 const runsOutlet = (member: JsonRecord | undefined): boolean =>
   member?.status === 'active' && RUNS_OUTLET.includes(String(member.role));
 
-/**
- * Call after each request. Whoever finds a manager's till open could give themselves his job, so he reads of it too, but nobody
- * of whom the owner has chosen.
- */
+/** Call after each request. Whoever finds the till of somebody who runs the outlet open could give themselves that job. */
 export function tellOfNewLeaders(cloud: Cloud): void {
   cloud.logChanges();
   const isNew = ({ table, row, before }: RowChange) =>
@@ -29,7 +26,7 @@ export function tellOfNewLeaders(cloud: Cloud): void {
       at: cloud.nowIso(),
       line: `${displayName(cloud, String(row.user_id))}, ${jobOf(String(row.role))?.title}`,
     };
-    const readers = leadersBeside(cloud, store_id, chosenBy);
+    const readers = leadersOf(cloud, store_id);
     tellOf(
       cloud,
       deed,

@@ -11,8 +11,8 @@ test.each([
   'whoever runs the outlet reads of a sign-in in their name elsewhere: %s',
   async (_, person, device, count) => {
     await pass(24);
-    const before = (await readBy(manager)).length;
+    const before = (await readBy(manager, 'new_places')).length;
     await cloud.signIn(person, 'adum', device());
-    expect((await readBy(manager)).length - before).toBe(count);
+    expect((await readBy(manager, 'new_places')).length - before).toBe(count);
   },
 );

@@ -113,7 +113,7 @@ test('goods that no count asks for any more, as their product was deleted, are r
   await manager.push(movement(50, { product_id, adjustment_type: 'received' }));
   await pass(24);
   await cashier.push();
-  owner = await cloud.signIn('abena', 'adum', owner.deviceId);
+  owner = await cloud.signIn('abena');
   const [told] = await readBy(owner);
   expect(told).toMatch(/: 50 × Yam, sold for ₵250.00, came in since$/);
 });
@@ -173,10 +173,10 @@ test('the others who run the outlet read to which other account its money is pai
     });
   await change(owner, '0244000001');
   await change(cashier, '0244000001');
-  expect(await cloud.rows('messages', { type: 'payout_account' })).toEqual([]);
   await change(cashier, '0209999999');
-  const [told] = await cloud.rows('messages', { type: 'payout_account' });
-  expect(told.body).toMatch(/\n\nNyamekye, number ending in 9999$/);
+  const told = await cloud.rows('messages', { type: 'payout_account' });
+  const numbers = ['0001', '9999'].map((end) => expect.stringMatching(`\n\nNyamekye, number ending in ${end}$`));
+  expect(told.map(({ body }) => body)).toEqual(numbers);
 });
 
 test('no name hides what stands below it in a message', async () => {

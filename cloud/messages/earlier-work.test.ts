@@ -76,7 +76,7 @@ test('a client that names no device dates nothing back unread', async () => {
 test('neither a row that had to wait before nor a change of stock is dated back unread', async () => {
   const days = (count: number) => ago(24 * count);
   const told = async () => {
-    const owner = await cloud.signIn('abena', 'adum', 'O1_WEB');
+    const owner = await cloud.signIn('abena');
     return (await readBy(owner)).flatMap((body) => body.match(/(sale|change of) .*/g));
   };
   const { outbox_author_token } = await cashier.snapshot();

@@ -17,7 +17,9 @@ const STORE = `/stores/${store_id}`;
 const YAW = DEMO_PEOPLE.yaw.id;
 
 const inboxOf = async (till: TestTill): Promise<string[]> =>
-  (await till.succeed('GET', `/messages/inbox?storeId=${store_id}`)).messages.map(({ body }: any) => body);
+  (await till.succeed('GET', `/messages/inbox?storeId=${store_id}`)).messages.flatMap(({ type, body }: any) =>
+    type === 'overruled_change' ? [body] : [],
+  );
 
 const business = async () => `/merchants/${(await cloud.row('stores', store_id)).merchant_id}`;
 

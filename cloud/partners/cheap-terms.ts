@@ -5,7 +5,7 @@ import { formatCurrency } from '#lib/money.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
-import { displayName, leadersBeside } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 
 function tell(cloud: Cloud, { store, userId }: Actor, line: string): void {
@@ -17,7 +17,7 @@ function tell(cloud: Cloud, { store, userId }: Actor, line: string): void {
     body: `These terms are by ${displayName(cloud, userId)}. Please see whether they are meant, and who buys at them.`,
     line,
   };
-  tellOf(cloud, deed, leadersBeside(cloud, store.id, userId));
+  tellOf(cloud, deed, leadersOf(cloud, store.id));
 }
 
 interface BookPrice {

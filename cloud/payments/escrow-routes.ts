@@ -12,7 +12,7 @@ import { create, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { refreshSale } from '../sales/sale-state.ts';
 import { escrowCalls } from './calls.ts';
@@ -145,7 +145,7 @@ function submitBatch(call: WorkCall): Payout {
   return batch;
 }
 
-/** Whoever may change settings could have the shop's money sent to a wallet of their own. */
+/** Whoever may change settings, or finds the owner's till open, could have the shop's money sent to a wallet of their own. */
 function tellOfPayoutAccount({ cloud, actor }: WorkCall, before: Row<'payout_profiles'> | undefined): void {
   const after = cloud.db.get('payout_profiles', actor.store.id);
   if (!after || before?.account_number === after.account_number) return;
@@ -158,7 +158,7 @@ function tellOfPayoutAccount({ cloud, actor }: WorkCall, before: Row<'payout_pro
     body: `What customers pay from a wallet is paid out to this account from now on. Please see whether it is the shop's.`,
     line: `${after.account_name}, number ending in ${number}`,
   };
-  tellOf(cloud, deed);
+  tellOf(cloud, deed, leadersOf(cloud, actor.store.id));
 }
 
 export const escrowRoutes = described(escrowCalls, {

@@ -173,7 +173,7 @@ test('a coupon that has ended is for no sale that is dated back to its last day,
   await cashier.push(saleOnAccount('dated back', 1, coupon));
   await pass(25);
   await cashier.push();
-  expect(await readBy(manager)).toEqual([expect.stringMatching(/: sold at old prices/)]);
+  expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringMatching(/: sold at old prices/)]);
 });
 
 test.each([

@@ -91,5 +91,8 @@ export const inDrawers = (): number =>
 export const messages = async (till = manager): Promise<JsonRecord[]> =>
   (await till.succeed('GET', `/messages/inbox?storeId=${till.storeId}`)).messages;
 
+/** Tests sign people in anywhere, so of that they read only where it is asked for. */
 export const readBy = async (till: TestTill, about?: string): Promise<string[]> =>
-  (await messages(till)).flatMap(({ type, body }) => (about === undefined || type === about ? [String(body)] : []));
+  (await messages(till)).flatMap(({ type, body }) =>
+    (about === undefined ? type !== 'new_places' : type === about) ? [String(body)] : [],
+  );

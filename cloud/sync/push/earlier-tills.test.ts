@@ -45,7 +45,7 @@ async function bringIn(build: string): Promise<PushedOperation[]> {
 }
 
 async function toldOwner(): Promise<string[]> {
-  const owner = await cloud.signIn('abena');
+  const owner = await cloud.signIn('abena', 'adum', 'O1_WEB');
   await owner.push();
   const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`);
   return messages.map(({ type }: { type: string }) => type);

@@ -166,7 +166,7 @@ test.each(FORMS)(
     await takeUpColleague();
     await sync();
     expect(await getRow(table, id)).toMatchObject({ ...theirs, ...mine });
-    const { messages } = await (await cloud.signIn('kwabena')).succeed('GET', `/messages/inbox?storeId=${storeId}`);
-    expect(messages.map(({ body }: { body: string }) => body)).toEqual([expect.stringContaining('after that')]);
+    const told = await cloud.rows('messages', { type: 'overruled_change' });
+    expect(told.map(({ body }) => body)).toEqual([expect.stringContaining('after that')]);
   },
 );
