@@ -236,3 +236,41 @@ test('goods of a return that never comes leave again as they came in, so a count
   await cashier.push();
   expect(await stock()).toBe(held - 100);
 });
+
+/** Each movement: how many bags, and where. */
+type Moves = [quantity: number, location_id?: string][];
+
+const { warehouseId: warehouse } = DEMO_BUSINESS;
+
+test.each<[string, Moves, boolean, [floor: number, warehouse: number]]>([
+  ['puts some back and takes them from the warehouse', [[-10], [4], [-4, warehouse]], false, [-6, -4]],
+  ['carries others from the floor', [[-10], [10, warehouse], [-10], [10, warehouse], [-10]], false, [-10, 0]],
+  ['carries others to the floor', [[-10, warehouse], [10], [-10, warehouse], [10], [-10, warehouse]], false, [0, -10]],
+  [
+    'puts all back once it is called off',
+    [
+      [-10, warehouse],
+      [10, warehouse],
+    ],
+    true,
+    [0, 0],
+  ],
+])('a Sales Rep who packs an order that lacks something %s', async (_, moves, isCalledOff, expected) => {
+  const before = [await stock(), await stock(warehouse)];
+  const { payload, ...order } = sale('order', 10, { ...LATER, ...AKUA, total_cents: 32_500 });
+  const missing = { id: 'missing', product_name: 'Ginger', quantity: 1, unit_price_cents: 500, subtotal_cents: 500 };
+  await rep.push({ ...order, payload: { ...payload, items: [...payload.items, missing] } });
+  const lines = [
+    { itemId: 'order-line', fulfilledSelectedQuantity: 10 },
+    { itemId: 'missing', fulfilledSelectedQuantity: 0 },
+  ];
+  await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }));
+  for (const [quantity, location_id] of moves) {
+    await rep.push(ofSale('order', quantity, { location_id }));
+    if (isCalledOff && quantity < 0)
+      await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  }
+  if (!isCalledOff)
+    await rep.push(change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }));
+  expect([(await stock()) - Number(before[0]), (await stock(warehouse)) - Number(before[1])]).toEqual(expected);
+});

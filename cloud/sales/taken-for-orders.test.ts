@@ -3,8 +3,9 @@
 import { expect, test } from 'vitest';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
-import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { roleDefinitionId } from '../members/members.ts';
 import { floorId } from '../stock/locations.ts';
 import {
   AKUA,
@@ -222,3 +223,19 @@ test.each([
     expect((await readBy(manager)).some((body) => /50 ×/.test(body))).toBe(isRead);
   },
 );
+
+test.each([
+  ['as many as the order holds', 2, []],
+  ['more than the order holds', 50, [expect.stringMatching(/order #ORDER, which does not hold so many, 48 × [^\n]+$/)]],
+])('a Sales Rep who may count stock, too, takes %s, ahead of it', async (_, quantity, expected) => {
+  const owner = await cloud.signIn('abena');
+  const role_ids = [roleDefinitionId(DEMO_BUSINESS.id, 'stock_counter')];
+  const job = { role: 'agent', role_ids };
+  await owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('yaw')}/role`, job);
+  await pass(0);
+  await rep.push(ofSale('order', -quantity));
+  await rep.push(sale('order', 2, LATER), delivered('order', { stockCapturedAt: ago(0) }));
+  await pass(4 * 24);
+  await manager.push();
+  expect(await readBy(manager, 'taken_for_orders')).toEqual(expected);
+});

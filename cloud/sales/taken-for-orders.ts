@@ -98,14 +98,12 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
 const GOODS = `SELECT products.id, products.name, sum(max(0, 0 - quantity_change)) AS taken, 0 - sum(quantity_change) AS gone
   FROM inventory_adjustments JOIN products ON products.id = product_id WHERE reference_id = ? GROUP BY product_id`;
 
-/** Of what was sold over the counter, only what is too much. With a return no more leaves than came back. */
-function goodsOf(cloud: Cloud, saleId: string): string[] {
-  const sale = cloud.db.get('sales', saleId);
-  const isOrder = sale && !isTakenHome(cloud, saleId);
-  const sold = sale ? soldOf(cloud, saleId) : new Map();
+/** Those that are too much for it: with a return no more leaves than came back. `isAll`: every one that was taken. */
+function goodsOf(cloud: Cloud, saleId: string, isAll = false): string[] {
+  const sold = cloud.db.get('sales', saleId) ? soldOf(cloud, saleId) : new Map();
   const goods = cloud.db.all<{ id: string; name: string; taken: number; gone: number }>(GOODS, saleId);
   return goods.flatMap(({ id, name, taken, gone }) => {
-    const quantity = isOrder ? taken : gone - (sold.get(id) ?? 0);
+    const quantity = isAll ? taken : gone - (sold.get(id) ?? 0);
     return quantity > TOLERANCE ? [`${quantityText(quantity)} × ${name}`] : [];
   });
 }
@@ -123,7 +121,9 @@ const CAME_TOO_LATE = `SELECT 1 FROM inventory_adjustments gone
 /** Whoever may pack has packed it, unless nobody did. Of an order that is called off they have nothing more to say. */
 export function isUnexplained(cloud: Cloud, { sale_id, may_pack, packed_by }: Taken): boolean {
   const sale = cloud.db.get('sales', sale_id);
-  if (!sale || isTakenHome(cloud, sale_id)) return goodsOf(cloud, sale_id).length > 0;
+  // Goods may come ahead of the order that they are for, which explains no more than it holds.
+  if (goodsOf(cloud, sale_id).length > 0) return true;
+  if (!sale || isTakenHome(cloud, sale_id)) return false;
   if (!may_pack || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
   if (isCalledOff(sale)) return false;
   const isByOther = packed_by !== null && !cloud.db.get('taken_for_orders', idOf(sale_id, packed_by));
@@ -144,14 +144,17 @@ function tellOfTaken(
   const store = cloud.db.get('stores', place?.store_id);
   if (!store) return;
   const number = `#${orderNumber(sale_id, null)}`;
+  const isOrder = sale !== undefined && !isTakenHome(cloud, sale_id);
+  const tooMuch = goodsOf(cloud, sale_id);
   const reason = !sale
     ? hasCome(cloud, sale_id)
       ? `return ${number}, with which they did not come`
       : `sale ${number}, which has never come`
-    : isTakenHome(cloud, sale_id)
-      ? `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`
-      : `order ${number}${after}`;
-  askAbout(cloud, store.id, user_id, { at: taken_at, line: `${reason}, ${goodsOf(cloud, sale_id).join(', ')}` });
+    : isOrder
+      ? `order ${number}${tooMuch.length > 0 ? ', which does not hold so many' : after}`
+      : `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`;
+  const goods = tooMuch.length > 0 ? tooMuch : goodsOf(cloud, sale_id, isOrder);
+  askAbout(cloud, store.id, user_id, { at: taken_at, line: `${reason}, ${goods.join(', ')}` });
 }
 
 /** Those who run the outlet ask somebody where goods are. */
