@@ -3,10 +3,10 @@
 import { asRecords, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { saveEdit } from '../core/edits.ts';
 import { withLoaded } from '../core/field-changes.ts';
 import { asTyped, requireNumber, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { masterCalls } from './calls.ts';
 import { changeProduct, type Product } from './products.ts';
@@ -27,7 +27,7 @@ function reprice(cloud: Cloud, product: Product, change: JsonRecord): void {
   const unit = found(cloud.db.find('product_uom_stacks', filter), 'Unit');
   const [sell, cost] = [centsOf(change, 'sell_price_cents'), centsOf(change, 'buy_cost_cents')];
   withLoaded(cloud, change.loaded, () =>
-    save(cloud, 'product_uom_stacks', { id: unit.id, sell_price_cents: sell, buy_cost_cents: cost }),
+    saveEdit(cloud, 'product_uom_stacks', unit, { sell_price_cents: sell, buy_cost_cents: cost }),
   );
   if (unit.uom_id !== product.base_uom_id) return;
   changeProduct(cloud, product, {

@@ -123,7 +123,7 @@ export function passCostOn(cloud: Cloud, product_id: string, perBaseUnit: number
   for (const unit of cloud.db.where('product_uom_stacks', { product_id, deleted_at: null })) {
     if (unit.buy_cost_cents === null && unit.uom_id !== boughtIn) continue;
     const buy_cost_cents = Math.round(perBaseUnit * unit.conversion_factor);
-    if (buy_cost_cents !== unit.buy_cost_cents) save(cloud, 'product_uom_stacks', { id: unit.id, buy_cost_cents });
+    if (buy_cost_cents !== unit.buy_cost_cents) saveEdit(cloud, 'product_uom_stacks', unit, { buy_cost_cents });
   }
 }
 
@@ -235,10 +235,12 @@ export function saveUnitRow(cloud: Cloud, id: string, sent: JsonRecord): void {
     if (other.id !== id) remove(cloud, 'product_uom_stacks', { id: other.id });
   }
   const unit = { ...sent, id, product_id, uom_id, deleted_at };
-  if (product?.base_uom_id !== uom_id) return void save(cloud, 'product_uom_stacks', unit);
+  const isBase = product?.base_uom_id === uom_id;
+  const stands = isBase ? { ...unit, ...baseUnitOf(product) } : unit;
+  if (known) return void saveEdit(cloud, 'product_uom_stacks', known, stands);
   // A till may have changed the price of a new product before it could send it. What it had sold by then cost what this says.
   const first = firstNumber(sent.sell_price_cents);
-  if (first && first !== product.price_cents && !cloud.db.find('product_uom_stacks', { product_id }))
+  if (isBase && first && first !== product.price_cents && !cloud.db.find('product_uom_stacks', { product_id }))
     save(cloud, 'product_uom_stacks', { ...unit, conversion_factor: 1 });
-  save(cloud, 'product_uom_stacks', { ...unit, ...baseUnitOf(product) });
+  save(cloud, 'product_uom_stacks', stands);
 }

@@ -23,7 +23,7 @@ function trackEdit(cloud: Cloud, table: TableName, before: StoredRow, after: Sto
   if (changed.length === 0) return;
   const edit = { table_name: table, row_id: String(keyOf(table, after)[0]), row_version: String(after.version) };
   const fields = { ...pick(before, changed), ...asRecord(cloud.db.find('edit_history', edit)?.fields) };
-  save(cloud, 'edit_history', { ...edit, fields, device_key: cloud.deviceKey });
+  save(cloud, 'edit_history', { ...edit, fields, device_key: cloud.deviceKey, saved_ms: cloud.now() });
 }
 
 /** Changes a row that devices edit too. */
@@ -40,20 +40,27 @@ export function saveEdit<T extends TableName>(
   return after;
 }
 
-/** What `sent` changes for a device that saw version `baseVersion` of the row, and its own edits since. */
+/** The row that a device has started from: that of a version, or the one of a time. */
+export interface Seen {
+  version?: number;
+  atMs?: number;
+}
+
+/** What `sent` changes for a device that saw the row so, and its own edits since. */
 export function readEdit<T extends TableName>(
   cloud: Cloud,
   table: T,
   current: Row<T>,
   sent: object,
-  baseVersion: number,
+  { version = -1, atMs = -1 }: Seen,
 ): Edit {
   const newestFirst = cloud.db.all<Row<'edit_history'>>(
-    `SELECT * FROM edit_history WHERE table_name = ? AND row_id = ? AND CAST(row_version AS INTEGER) > ?
+    `SELECT * FROM edit_history WHERE table_name = ? AND row_id = ? AND CAST(row_version AS INTEGER) > ? AND saved_ms > ?
      ORDER BY CAST(row_version AS INTEGER) DESC`,
     table,
     keyOf(table, current)[0] ?? null,
-    baseVersion,
+    version,
+    atMs,
   );
   const base = { ...current } as StoredRow;
   const ownFields = new Set<string>();

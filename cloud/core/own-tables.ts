@@ -265,6 +265,7 @@ export const edit_history = table({
   row_version: key,
   fields: json,
   device_key: text.orNull,
+  saved_ms: integer.default(0),
 });
 
 /** By how much each device's clock ran ahead when it last sent something. */

@@ -12,6 +12,7 @@ import {
 import { placeOnShelf } from '../../catalog/shelf-labels.ts';
 import { withdrawProduct } from '../../catalog/withdrawn-goods.ts';
 import type { Cloud } from '../../core/cloud.ts';
+import { saveEdit } from '../../core/edits.ts';
 import { noteChanged } from '../../core/field-changes.ts';
 import { pick, requireText } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
@@ -112,7 +113,7 @@ export const product_uom_stacks: EntityHandler = {
     const known = cloud.db.get('product_uom_stacks', id);
     if (isRemoval(authored)) removeUnitRow(cloud, id);
     else if (isRepeatedCreate(authored, known)) return;
-    else if (!known || !isEdit(authored)) saveUnitRow(cloud, id, authored.payload);
+    else if (!known || authored.kind === 'create') saveUnitRow(cloud, id, authored.payload);
     else {
       const unit = standingUnit(cloud, known);
       if (unit) saveUnitRow(cloud, unit.id, editOf(authored, 'product_uom_stacks', unit).changes);
@@ -133,8 +134,9 @@ export const product_price_tiers: EntityHandler = {
     const { changes } = editOf(authored, 'product_price_tiers', known);
     const tier = { ...changes, id, uom_id: survivorId(cloud, 'global_units', firstText(changes.uom_id)) };
     if (isRemoval(authored)) remove(cloud, 'product_price_tiers', { id });
-    else if (!isRepeatedCreate(authored, known))
-      save(cloud, 'product_price_tiers', tier, { above: firstNumber(payload.version) });
+    else if (isRepeatedCreate(authored, known)) return;
+    else if (known) saveEdit(cloud, 'product_price_tiers', known, tier, firstNumber(payload.version));
+    else save(cloud, 'product_price_tiers', tier, { above: firstNumber(payload.version) });
   },
 };
 

@@ -96,6 +96,31 @@ test('a customer whom an earlier till sends whole keeps a newer credit limit', a
   expect(await cloud.row('customer_profiles', profile_id)).toMatchObject({ credit_limit_cents: 90_000 });
 });
 
+test.each([
+  ['pack', 'product_uom_stacks', 'sell_price_cents', [{ display_name: 'Big bale' }, { min_sell_quantity: 2 }]],
+  ['volume price', 'product_price_tiers', 'unit_price_cents', [{ max_quantity: 90 }, { min_quantity: 7 }]],
+])(
+  'a %s that an earlier till sends whole, after weeks without a network, brings only what was changed there',
+  async (_, table, price, changes) => {
+    const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+    const [{ version, ...row }] = (await cloud.rows(table)).filter(
+      (each) => each[price] > 1000 && each.conversion_factor !== 1,
+    );
+    await manager.pull();
+    for (const step of [0, 1]) {
+      await cloud.advanceClock(HOUR_MS);
+      const edit = { id: row.id, product_id: row.product_id, base_version: version + step, [price]: 99_000 + step };
+      await owner.push(operation(table, edit, 'update'));
+    }
+    await cloud.advanceClock(HOUR_MS);
+    const [first, second] = changes;
+    for (const changed of [first, { ...first, ...second }])
+      expect(await manager.push(operation(table, { ...row, ...changed }, 'update'))).toMatchObject([{ success: true }]);
+    expect(await cloud.row(table, row.id)).toMatchObject({ [price]: 99_001, ...first, ...second });
+    expect(await inboxOf(owner)).toEqual([]);
+  },
+);
+
 /** As tills send it: the order's details repeat its columns. */
 const ofOrder = (columns: JsonRecord, details: JsonRecord) => ({ ...columns, metadata: details, source: details });
 

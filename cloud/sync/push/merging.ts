@@ -2,11 +2,12 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { type Edit, readEdit } from '../../core/edits.ts';
+import { type Edit, readEdit, type Seen } from '../../core/edits.ts';
 import { fieldChanges, isWorkedOut } from '../../core/field-changes.ts';
 import { pick } from '../../core/input.ts';
 import { storedValues, survivorId } from '../../core/rows.ts';
 import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
+import { lastSyncOf } from '../../devices/syncs.ts';
 import { wasRemovedUnseen } from './late-edits.ts';
 import { type AuthoredOperation, isEdit, queuedMsOf, rowIdOf, sentVersionOf, waitFor } from './operation.ts';
 
@@ -73,6 +74,20 @@ export function withLatestWording(authored: AuthoredOperation): AuthoredOperatio
   return { ...authored, kind: 'update', payload: edit };
 }
 
+/** These came whole as well, but without a version. */
+const UNVERSIONED: readonly TableName[] = ['product_uom_stacks', 'product_price_tiers'];
+
+/** What the author of a whole row had before them. Undefined where all counts that the upload says. */
+function seenBy(authored: AuthoredOperation, table: TableName): Seen | undefined {
+  const { cloud, actor, kind } = authored;
+  if (isEdit(authored)) return undefined;
+  // What their device has asked for since, they had seen.
+  if (kind !== 'create' && UNVERSIONED.includes(table))
+    return { atMs: lastSyncOf(cloud, actor.store.id).heardMs || Infinity };
+  const version = SEEN_VERSION[table]?.(authored);
+  return version === undefined ? undefined : { version };
+}
+
 /** What the upload changes of the stored row. An edit may change what people fill in, or the `fields` given here. */
 export function editOf<T extends TableName>(
   authored: AuthoredOperation,
@@ -80,8 +95,8 @@ export function editOf<T extends TableName>(
   stored: Row<T> | undefined,
   fields: JsonRecord = isEdit(authored) ? pick(authored.payload, enteredColumns(table)) : authored.payload,
 ): Edit {
-  const seenVersion = isEdit(authored) ? undefined : SEEN_VERSION[table]?.(authored);
-  return stored && seenVersion !== undefined
-    ? readEdit(authored.cloud, table, stored, fields, seenVersion)
+  const seen = seenBy(authored, table);
+  return stored && seen
+    ? readEdit(authored.cloud, table, stored, fields, seen)
     : { changes: storedValues(table, fields), changedElsewhere: [] };
 }
