@@ -46,6 +46,7 @@ const message = record('Message', {
       'visits_at_once',
       'van_stock',
       'van_oversold',
+      'van_uncounted',
       'payout_account',
       'taken_orders',
       'delivered_in_vain',

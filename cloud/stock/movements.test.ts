@@ -16,6 +16,7 @@ import {
   type Outcome,
   outcomes,
   pass,
+  readBy,
   rep,
   signInKeeper,
   stock,
@@ -627,6 +628,22 @@ test('a Sales Rep reads which goods others have put into their van, or taken out
   const [message, ...others] = read.filter(({ type }: JsonRecord) => type === 'van_stock');
   expect(others).toEqual([]);
   expect(message.body).toMatch(/\n\n[^\n]+: \+5 × [^\n]+\n[^\n]+: −2 × [^\n]+$/);
+});
+
+test.each([
+  ['nobody has', false, [expect.stringMatching(/\(Yaw Darko\): 50 × [^\n]+, sold for ₵3,682.00$/)]],
+  ['the manager has', true, []],
+])('goods in a van are read about after three months, unless somebody counts them: %s', async (_, isCounted, told) => {
+  const { vanId: location_id } = DEMO_BUSINESS;
+  const transfer = { destination_location_id: location_id, items: [{ product_id: RICE, quantity: 50 }] };
+  const { id } = await keeper.succeed('POST', '/transfers', transfer);
+  for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+  await pass(60 * 24);
+  const metadata = { counted_quantity: 50, counted_at: ago(0) };
+  if (isCounted) await manager.push(movement(0, { location_id, adjustment_type: 'recount', metadata }));
+  await pass(32 * 24);
+  await cashier.push();
+  expect(await readBy(manager, 'van_uncounted')).toEqual(told);
 });
 
 test('of goods that a van had sold before somebody took them off its record, whoever runs the outlet reads', async () => {

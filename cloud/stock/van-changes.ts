@@ -2,11 +2,15 @@
 // that it never came. Of a van without one, those who run the outlet read what was put into it: nobody else would miss it.
 
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
+import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
 
@@ -25,6 +29,41 @@ function tellOfOversold(cloud: Cloud, store_id: string, by: string, at: string, 
   tellOf(cloud, deed);
 }
 
+/** A quarter of a year: somebody reads of no van more than four times in one. */
+const COUNTED_WITHIN_MS = 91 * DAY_MS;
+
+const COUNTED = `SELECT 1 FROM inventory_adjustments WHERE location_id = ? AND created_at >= ? AND reference_type = 'count'
+  AND adjusted_by IS NOT ? AND adjusted_by IS NOT ? LIMIT 1`;
+
+const HOLDS = `SELECT name, quantity_base AS quantity, quantity_base * price_cents AS cents
+  FROM inventory_balances JOIN products ON products.id = product_id
+  WHERE location_id = ? AND quantity_base > 0 AND products.deleted_at IS NULL ORDER BY cents DESC`;
+
+const NAMED = 5;
+
+/** A van is out whenever its outlet counts. So whatever somebody says to be in there would never be missed. */
+export function tellOfUncountedVans(cloud: Cloud, news: News[]): void {
+  for (const { record_id, store_id, user_id } of news) {
+    const [van, store] = [cloud.db.get('inventory_locations', record_id), cloud.db.get('stores', store_id)];
+    const since = toIso(cloud.now() - COUNTED_WITHIN_MS);
+    if (!van || !store || cloud.db.first(COUNTED, van.id, since, van.assigned_user_id, user_id)) continue;
+    const goods = cloud.db.all<{ name: string; quantity: number; cents: number }>(HOLDS, van.id);
+    if (goods.length === 0) continue;
+    const names = goods.slice(0, NAMED).map(({ name, quantity }) => `${quantityText(quantity)} × ${name}`);
+    const others = goods.length > NAMED ? [`${goods.length - NAMED} other products`] : [];
+    const driver = van.assigned_user_id ? ` (${displayName(cloud, van.assigned_user_id)})` : '';
+    const worth = formatCurrency(Math.round(sumBy(goods, ({ cents }) => cents)), store.currency_code);
+    tellOf(cloud, {
+      store_id,
+      by: van.assigned_user_id,
+      type: 'van_uncounted',
+      subject: 'Vans that nobody has counted for three months',
+      body: 'Only those who drive or load these vans have counted them. Please see whether everything is there, on a day that nobody knows beforehand.',
+      line: `${van.name}${driver}: ${[...names, ...others].join(', ')}, sold for ${worth}`,
+    });
+  }
+}
+
 /** Call with each movement at a van, and with what it holds of the goods now. What is sold from it is told by its sale. */
 export function tellOfVanChange(
   cloud: Cloud,
@@ -41,6 +80,12 @@ export function tellOfVanChange(
     if (missing > 0) tellOfOversold(cloud, store_id, by, created_at, `${quantityText(missing)} × ${product.name}`);
     return;
   }
+  if (change > 0)
+    gather(
+      cloud,
+      { kind: 'van_uncounted', record_id: van.id, store_id, user_id: by, about: '', at: created_at },
+      COUNTED_WITHIN_MS,
+    );
   if (by === repId) return;
   const at = formatStoreDateTime(created_at, cloud.db.get('stores', store_id)?.timezone);
   const rep = membershipOf(cloud, store_id, repId ?? '');

@@ -23,6 +23,7 @@ import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfNotHandedOver, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { tellOfUnpaidGoods } from '../../sales/unpaid-goods.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
+import { tellOfUncountedVans } from '../../stock/van-changes.ts';
 import { assertKnowsPlace, noteSetBack, placeAt, sendRows } from '../feed.ts';
 import { readPlace } from '../pull.ts';
 import { applyOperation, applyTogether, conflictOf, handlerOf } from './apply.ts';
@@ -82,6 +83,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     not_handed_over: tellOfNotHandedOver,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
+    van_uncounted: tellOfUncountedVans,
   });
 }
 

@@ -29,6 +29,7 @@ const PAGES: Partial<Record<string, Path>> = {
   unpaid_goods: '/sales',
   van_oversold: '/bayloft/count',
   van_stock: '/field-stock',
+  van_uncounted: '/field-stock',
 };
 
 export function WhereToLook({ message, onLeave }: { message: StaffMessage; onLeave(): void }) {
