@@ -104,6 +104,7 @@ export const gathered_news = table({
   about: text, // the device or the person that it concerns
   at: time,
   amount: real.orNull, // by how much a figure has changed
+  words: text.orNull, // what was done, where nothing else says so later
   due_at: time,
 }).with(index('idx_gathered_news', 'due_at'));
 

@@ -184,7 +184,7 @@ test('no name hides what stands below it in a message', async () => {
   await rep.pull();
   const then = { created_at: ago(24 * 5) };
   await rep.push(...['0', '1'].map((n) => operation('customers', { name: lines, phone: `024400010${n}`, ...then })));
-  expect(String((await messages())[0]?.body).split('\n')).toHaveLength(4);
+  expect(String((await messages())[0]?.body).split('\n')).toHaveLength(3);
 });
 
 test('what somebody does next is read, however many newer messages lie above an unopened one', async () => {

@@ -23,6 +23,18 @@ const IN_WORDS: Record<string, InWords> = {
   earlier_pay: addedPayInWords,
 };
 
+const TAKEN_BY = `SELECT DISTINCT made_by FROM money_movements
+  WHERE sale_id IN (SELECT value FROM json_each(?)) AND cents > 0 AND made_by <> ''`;
+
+/** Whoever took the money, where a colleague has sent it. */
+function takersOf(cloud: Cloud, sent: News[], sender: string): string[] {
+  const ids = sent.flatMap(({ kind, record_id }) =>
+    kind === 'earlier_cash' ? record_id.split(':').slice(2).join(':') : [],
+  );
+  const takers = cloud.db.column<string>(TAKEN_BY, JSON.stringify(ids));
+  return takers.includes(sender) ? [] : takers.map((id) => displayName(cloud, id));
+}
+
 /** Each line says by whom, and from which till. */
 function tellOfEarlierDays(cloud: Cloud, news: News[]): void {
   const [first] = news;
@@ -36,7 +48,9 @@ function tellOfEarlierDays(cloud: Cloud, news: News[]): void {
     const said = Object.entries(IN_WORDS).flatMap(([kind, inWords]) =>
       inWords(cloud, byKind.get(kind) ?? [], store.currency_code),
     );
-    return said.length > 0 ? [`${day}: ${said.join('; ')} (${from})`] : [];
+    const takers = takersOf(cloud, sent, first.user_id);
+    const by = takers.length > 0 ? `${takers.join(', ')}; sent by ${from}` : from;
+    return said.length > 0 ? [`${day}: ${said.join('; ')} (${by})`] : [];
   });
   tellLines(cloud, store, first.user_id, lines);
 }

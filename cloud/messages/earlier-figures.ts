@@ -181,7 +181,7 @@ export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: str
     by,
     type: 'earlier_cash',
     subject: 'Sales of earlier days that came only now',
-    body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day. Lost goods, and what Sales Reps are paid by, are in the reports of their month, which you may have read.',
+    body: 'Some tills had no network, and have only now sent what they sold on these days. If you have counted the cash of such a day already, add what its line says: that money was in the drawer or with the Sales Rep. If it was not there, ask whoever took it. Old prices are in order if the goods were really sold on that day. Lines about a month that is over change its reports: look at them again before you pay anybody by them.',
     line: lines.join('\n'),
     isOfMany: true,
   };

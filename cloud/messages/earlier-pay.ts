@@ -14,6 +14,7 @@ import type { Actor } from '../members/access.ts';
 import type { InWords } from './earlier-figures.ts';
 import { monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
 import { gather } from './gathered.ts';
+import { isReadMonth } from './read-months.ts';
 
 /** What Sales Reps are paid by, and what has become of it. */
 const PAID_BY = {
@@ -37,7 +38,7 @@ export function tellOfEarlierPay(
 ): void {
   const { store, userId: user_id } = worker;
   if (tellOfEarlierWork(cloud, worker, time, inWords, takesOff)) return;
-  if (!time || time >= monthBegan(cloud, store) || !inWords()) return;
+  if (!time || time >= monthBegan(cloud, store) || isReadMonth(cloud, store, time) || !inWords()) return;
   const news = { kind: 'earlier_pay', record_id: `${what}:${id}`, store_id: store.id, at: time, user_id };
   gather(cloud, { ...news, about: cloud.deviceKey ?? '' });
 }

@@ -43,6 +43,19 @@ test('whoever runs the outlet reads what is dated back, also from a new device, 
   expect(await cashier.call('DELETE', `/messages/${told?.id}`)).toMatchObject({ status: 403 });
 });
 
+test('a till whose uploads had failed for weeks is read about in a line for each day', async () => {
+  const sold = (id: string, hours: number) => sale(id, 1, { created_at: ago(hours) });
+  const busy = Array.from({ length: 12 }, (_, index) => sold(`busy ${index}`, 240 - index / 4));
+  await cashier.pull();
+  await cashier.push(...busy, sold('alone', 120));
+  const [told] = await messages();
+  const [, ...lines] = String(told?.body).split(/\n+/);
+  expect(lines).toEqual([
+    expect.stringMatching(/^[^:]+: (sale #BUSY \d, ₵32.00; ){5}and 7 more$/),
+    expect.stringMatching(/: sale #ALONE, ₵32.00$/),
+  ]);
+});
+
 test('who dates cash back to a day that is counted is read of, and a till that was offline for days is not', async () => {
   const days = (count: number) => ago(24 * count);
   const sold = (id: string, at: string) => ({
@@ -159,11 +172,7 @@ test('the days and months of a rep are those on which they worked', async () => 
   await rep.push(...work(ago(24 * 40), 'earlier', '0209999992'), ...work(ago(-24 * 40), 'later', '0209999993'));
   const [told, ...others] = await messages();
   expect(others).toEqual([]);
-  expect(String(told?.body).match(/(new|start|visit) .*/g)).toEqual([
-    'new customer Ama',
-    'start of a working day',
-    'visit to Akua Donkor',
-  ]);
+  expect(String(told?.body)).toMatch(/: new customer Ama; start of a working day; visit to Akua Donkor$/);
   const times = [
     (await cloud.row('customers', 'clater')).created_at,
     (await cloud.row('agent_duty_sessions', 'dlater')).checkin_at,
@@ -187,7 +196,7 @@ test('who runs the outlet reads of a delivery that is dated back, by whichever r
   await rep.succeed('PATCH', '/orders/by call/status', { fulfillment_status: 'delivered', delivered_at: deliveredAt });
   const told = (await messages()).filter(({ type }) => type === 'earlier_day');
   expect(told.map(({ body }) => String(body).match(/delivery #.*/g))).toEqual([
-    ['delivery #BY ORDER, ₵32.00', 'delivery #BY SALE, ₵32.00', 'delivery #BY CALL, ₵32.00'],
+    ['delivery #BY ORDER, ₵32.00; delivery #BY SALE, ₵32.00', 'delivery #BY CALL, ₵32.00'],
   ]);
 });
 
@@ -244,7 +253,7 @@ test('who runs the outlet reads of orders that are called off or cut on a day wh
   await rep.push(cut('a', ago(0)), cancelled('b', ago(0)));
   expect(await told()).toBeNull();
   await rep.push(cut('c', ago(50)), cancelled('d', ago(50)));
-  expect(await told()).toEqual(['goods missing of #C, ₵160.00', 'cancellation of #D, ₵160.00']);
+  expect(await told()).toEqual(['goods missing of #C, ₵160.00; cancellation of #D, ₵160.00']);
   // The first time counts.
   await rep.push(cut('a', ago(50), 2));
   const { shortPick } = (await cloud.row('transactions', 'a')).metadata;
@@ -338,6 +347,16 @@ test('those who run the outlet read once a day how much cash offline tills have 
   const lines =
     /\n\n[^\n]+ ₵32.00 more \(Yaw[^\n]+\n[^\n]+ ₵325.01 more \(Yaw[^\n]+\n[^\n]+ ₵64.00 more \(Akosua[^\n]+$/;
   expect(await told()).toEqual([expect.stringMatching(lines)]);
+});
+
+test('the cash of an earlier day is that of whoever took it, whoever has sent it', async () => {
+  await pass(50);
+  await manager.push(sale('sold', 1, { cashier_id: rep.userId, created_at: ago(25) }));
+  await pass(24);
+  await cashier.push();
+  expect(await readBy(await cloud.signIn('abena'), 'earlier_cash')).toEqual([
+    expect.stringMatching(/₵32.00 more \(Yaw Darko; sent by Kwabena Owusu[^\n]*\)$/),
+  ]);
 });
 
 test('those who run the outlet read what an offline till has sold too cheap on earlier days', async () => {

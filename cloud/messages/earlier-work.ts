@@ -1,12 +1,15 @@
 // What a device brings of an earlier day, whose drawer was counted without it.
 
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { formatStoreDate } from '#lib/calendar/store-instants.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { sentUntilMs } from '../devices/syncs.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
+import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
 /** A shop that is open past midnight counts its drawer when it closes. */
@@ -68,17 +71,35 @@ export function tellOfEarlierWork(
     isOfEarlierDay(cloud, store, time) || (takesOff && time !== null && time < monthBegan(cloud, store));
   const what = isEarlier && inWords();
   if (!what) return false;
-  const deed = {
-    store_id: store.id,
-    by: userId,
-    type: 'earlier_day',
-    subject: `Work of an earlier day, sent by ${displayName(cloud, userId)}`,
-    body: 'These come from a till that had been in touch since and had not brought them, or on which nobody had signed in yet, or they take something off a month that is over. They count on the day that they name. You may have counted its drawer already, or worked out its losses and pay. Please see whether they are right.',
-    at: time,
-    line: what,
-  };
-  tellOf(cloud, deed);
+  const news = { kind: 'earlier_work', record_id: newSyncUuid(), store_id: store.id, user_id: userId, about: '' };
+  // A till whose uploads had failed for weeks brings all of them at once.
+  if (cloud.isUpload && time) gather(cloud, { ...news, at: time, words: what }, 0);
+  else tellOfWork(cloud, { store_id: store.id, by: userId, at: time, line: what });
   return true;
+}
+
+function tellOfWork(cloud: Cloud, deed: { store_id: string; by: string; at?: string | null; line: string }): void {
+  tellOf(cloud, {
+    type: 'earlier_day',
+    subject: `Work of an earlier day, sent by ${displayName(cloud, deed.by)}`,
+    body: 'This counts on earlier days, but has come only now: the till could not send it for some time, or somebody has entered it late. You may have counted the cash of these days already, or worked out their losses and pay. Please see whether it is right.',
+    ...deed,
+  });
+}
+
+/** The rest of a day is in its reports. */
+const MOST_OF_A_DAY = 5;
+
+/** A line for each day. */
+export function tellOfWorkByDay(cloud: Cloud, news: News[]): void {
+  const timezone = cloud.db.get('stores', news[0]?.store_id)?.timezone;
+  for (const [day, sent] of Map.groupBy(news, ({ at }) => formatStoreDate(at, timezone))) {
+    const [{ store_id, user_id: by, at }] = sent as [News];
+    const said = sent.slice(0, MOST_OF_A_DAY).map(({ words }) => words);
+    const rest = sent.length > said.length ? `; and ${sent.length - said.length} more` : '';
+    const line = said.join('; ') + rest;
+    tellOfWork(cloud, sent.length === 1 ? { store_id, by, at, line } : { store_id, by, line: `${day}: ${line}` });
+  }
 }
 
 /** `difference`: how much more the place holds by it. Most lines of a long count find what was on record. */

@@ -28,7 +28,7 @@ export const isReadAbout = (cloud: Cloud, { store_id, user_id }: Pick<News, 'sto
  */
 export function gather(
   cloud: Cloud,
-  news: Omit<News, 'id' | 'due_at' | 'amount'> & { amount?: number },
+  news: Omit<News, 'id' | 'due_at' | 'amount' | 'words'> & { amount?: number; words?: string },
   waitMs?: number,
 ): void {
   const id = `${news.kind}:${news.record_id}`;
@@ -36,7 +36,7 @@ export function gather(
   const known = cloud.db.get('gathered_news', id);
   // Else somebody's work would be unread as soon as the owner touches it.
   const by = known && isReadAbout(cloud, known) ? pick(known, ['user_id', 'about']) : {};
-  save(cloud, 'gathered_news', { amount: null, ...news, ...by, id, due_at: known?.due_at ?? dueAt() });
+  save(cloud, 'gathered_news', { amount: null, words: null, ...news, ...by, id, due_at: known?.due_at ?? dueAt() });
 }
 
 /**

@@ -9,12 +9,12 @@ import { ledgerRow, sale } from '../testing/operations.ts';
 const changeSale = (change: () => object) => () => save(cloud.cloud, 'sales', { id: 'sold', ...change() });
 
 test.each<[string, () => unknown, RegExp | null]>([
-  ['risen', changeSale(() => ({ cashier_id: rep.userId })), /, Yaw Darko: ₵160.00 more sold[^\n]+$/],
+  ['risen', changeSale(() => ({ cashier_id: rep.userId })), /, Yaw Darko: ₵160.00 more in sales by cashier$/],
   ['fallen, as by a void', changeSale(() => ({ lifecycle_status: 'voided' })), null],
   [
     'fallen, and counts for another month then',
     () => save(cloud.cloud, 'credit_transactions', { id: 'paid', visit_id: null }),
-    /, Yaw Darko: ₵5.00 less Van \+ collected$/,
+    /, Yaw Darko: ₵5.00 less in "Van \+ collected"$/,
   ],
 ])('a figure that has %s after the month was read, by whatever row', async (_, change, told) => {
   await cashier.push(sale('sold', 5));

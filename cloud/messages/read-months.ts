@@ -18,9 +18,9 @@ import { tellLines } from './earlier-figures.ts';
 import { gather, type News } from './gathered.ts';
 
 const MONEY = {
-  takings_cents: 'Van + collected',
+  takings_cents: 'in "Van + collected"',
   booked_cents: 'booked',
-  sold_cents: 'sold, in the report of sales by cashier',
+  sold_cents: 'in sales by cashier',
 };
 
 const COUNTS = { visits: 'visit', productive: 'productive visit', days: 'working day', customers: 'new customer' };
@@ -76,20 +76,32 @@ export function lookAtMonths(cloud: Cloud, store: Row<'stores'>): void {
   if (!cloud.db.get('gathered_news', `${news.kind}:${store.id}`)) gather(cloud, { ...news, at: cloud.nowIso() });
 }
 
+const dayBefore = (date: string): string => addCalendarDay(date.replace(/\d+$/, '01'), -1);
+
+/** The last days of two months. Last month may be read late, and the one before it again. */
+function readMonthEnds(cloud: Cloud, { timezone }: Row<'stores'>): string[] {
+  const last = dayBefore(businessDateInTimezone(cloud.now(), timezone));
+  return [last, dayBefore(last)];
+}
+
+const keptId = ({ id }: Row<'stores'>, monthEnd: string): string => `${id} ${monthEnd}`;
+
+/** Its figures tell what comes now. */
+export function isReadMonth(cloud: Cloud, store: Row<'stores'>, time: string): boolean {
+  const month = businessDateInTimezone(Date.parse(time), store.timezone).slice(0, 7);
+  const monthEnd = readMonthEnds(cloud, store).find((date) => date.startsWith(month));
+  return monthEnd !== undefined && cloud.db.get('read_months', keptId(store, monthEnd)) !== undefined;
+}
+
 export function tellOfReadMonths(cloud: Cloud, [news]: News[]): void {
   const store = cloud.db.get('stores', news?.store_id);
   if (!store) return;
-  let monthEnd = businessDateInTimezone(cloud.now(), store.timezone);
-  // Last month may be read late, and the one before it again.
-  const lines = [1, 2].flatMap(() => {
-    monthEnd = addCalendarDay(monthEnd.replace(/\d+$/, '01'), -1);
-    return changesOf(cloud, store, monthEnd);
-  });
+  const lines = readMonthEnds(cloud, store).flatMap((monthEnd) => changesOf(cloud, store, monthEnd));
   tellLines(cloud, store, null, lines);
 }
 
 function changesOf(cloud: Cloud, store: Row<'stores'>, monthEnd: string): string[] {
-  const id = `${store.id} ${monthEnd}`;
+  const id = keptId(store, monthEnd);
   const known = cloud.db.get('read_months', id);
   const now = readMonth(cloud, store, monthEnd);
   save(cloud, 'read_months', { id, figures: Object.fromEntries(now) });
@@ -100,8 +112,9 @@ function changesOf(cloud: Cloud, store: Row<'stores'>, monthEnd: string): string
     const by = (now.get(key) ?? 0) - Number(before[key] ?? 0);
     return isNews(figure, by) ? { person, line: textOf(figure as Figure, by, store) } : [];
   });
-  const month = `Month to ${formatStoreDate(toIso(Date.parse(monthEnd) + DAY_MS / 2), store.timezone)}`;
+  const [, ...month] = formatStoreDate(toIso(Date.parse(monthEnd) + DAY_MS / 2), store.timezone).split(' ');
   return [...Map.groupBy(changes, ({ person }) => person)].map(
-    ([person, own]) => `${month}, ${displayName(cloud, person)}: ${own.map(({ line }) => line).join(', ')}`,
+    ([person, own]) =>
+      `Reports of ${month.join(' ')}, ${displayName(cloud, person)}: ${own.map(({ line }) => line).join(', ')}`,
   );
 }

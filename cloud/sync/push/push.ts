@@ -12,6 +12,7 @@ import { seeDevice } from '../../devices/admission.ts';
 import { noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { EARLIER_DAYS } from '../../messages/earlier-days.ts';
+import { tellOfWorkByDay } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
@@ -75,6 +76,7 @@ function tellWhatIsDue(cloud: Cloud): void {
   tellOfShortPrices(cloud);
   tellGathered(cloud, {
     ...EARLIER_DAYS,
+    earlier_work: tellOfWorkByDay,
     unpaid_goods: tellOfUnpaidGoods,
     agreed_prices: tellApprover,
     sold_before: noteSoldBefore,
