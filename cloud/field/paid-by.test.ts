@@ -30,12 +30,22 @@ describe('times in other forms', () => {
 });
 
 describe('delivered as it came', () => {
-  const vanSalesOf = async (hours: number): Promise<number> => {
+  const figuresOf = async (hours: number): Promise<Record<string, number>> => {
     const day = ago(hours).slice(0, 10);
     const query = `store_id=${manager.storeId}&from=${day}&to=${day}`;
     const path = `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data?${query}`;
-    return (await manager.succeed('GET', path)).totals.van_sale_cents;
+    return (await manager.succeed('GET', path)).totals;
   };
+
+  test.each([
+    ['taken home from a van counts as no booking', {}, 0],
+    ['booked and delivered counts as both', LATER.metadata, 16_000],
+  ])('what was %s, also where it says when it was delivered', async (_, details, booked_cents) => {
+    await pass(50);
+    const metadata = { ...details, fulfillmentStatus: 'delivered', deliveredAt: ago(0) };
+    await rep.push(visit('visit'), sale('sold', 5, { visit_id: 'visit', metadata }));
+    expect(await figuresOf(0)).toMatchObject({ van_sale_cents: 16_000, booked_cents });
+  });
 
   const LAST_MONTH = 40 * 24;
 
@@ -52,7 +62,8 @@ describe('delivered as it came', () => {
       saleOnAccount('dated back', 5, handedOver(LAST_MONTH)),
     );
     expect(await messages()).toEqual([]);
-    expect([await vanSalesOf(LAST_MONTH), await vanSalesOf(0)]).toEqual([0, 19_200]);
+    const days = [await figuresOf(LAST_MONTH), await figuresOf(0)];
+    expect(days.map(({ van_sale_cents }) => van_sale_cents)).toEqual([0, 19_200]);
   });
 });
 

@@ -430,7 +430,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const delivered = deliveryTimes(cloud, {
     before: before ? known?.fulfillment_status : stage,
     stage,
-    known: before ? [before.metadata, known?.source] : [sent.metadata],
+    // What is taken home was never booked.
+    known: before ? [before.metadata, known?.source] : isForLater(metadata) ? [sent.metadata] : [],
     sent: [sent.metadata],
     at: cloud.nowIso(),
     placedAt: known?.placed_at ?? firstText(sent.created_at) ?? cloud.nowIso(),
