@@ -17,6 +17,8 @@ export interface RowMapping<T extends TableName = TableName> {
   /** `created_at` follows the cloud, which corrects what a wrong clock has dated. */
   isDatedByCloud?: boolean;
   preserveIfNull?: readonly ColumnName<T>[];
+  /** A cloud without these columns sends back what was written here with them. */
+  preserveIfMissing?: readonly ColumnName<T>[];
   /** An empty string or a null gives the column's default. */
   blankIsMissing?: boolean;
 }
@@ -56,12 +58,11 @@ function resolverOf(spec: ColumnSpec, read: Reader, blankIsMissing = false) {
 function buildMappedUpsertSql<T extends TableName>(table: T, names: ColumnName<T>[], mapping: RowMapping<T>): string {
   const { primaryKey } = tableOf(table);
   const untouched = [...primaryKey, ...(mapping.isDatedByCloud ? [] : ['created_at']), ...(mapping.skipOnUpdate ?? [])];
+  const preserved = [...(mapping.preserveIfNull ?? []), ...(mapping.preserveIfMissing ?? [])];
   const updates = names
     .filter((name) => !untouched.includes(name))
     .map((name) =>
-      mapping.preserveIfNull?.includes(name)
-        ? `${name} = COALESCE(excluded.${name}, ${name})`
-        : `${name} = excluded.${name}`,
+      preserved.includes(name) ? `${name} = COALESCE(excluded.${name}, ${name})` : `${name} = excluded.${name}`,
     );
   return `INSERT INTO ${table} (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})
     ON CONFLICT (${primaryKey.join(', ')}) DO UPDATE SET ${updates.join(', ')}`;
@@ -88,7 +89,8 @@ export async function applyMappedRows<T extends TableName>(
 ): Promise<void> {
   const columns = columnsOf(table, mapping);
   const names = columns.map(({ name }) => name);
-  const sql = buildMappedUpsertSql(table, names, mapping);
+  const preserveIfMissing = mapping.preserveIfMissing?.filter((name) => !rows.some((row) => name in row));
+  const sql = buildMappedUpsertSql(table, names, { ...mapping, preserveIfMissing });
   // The page maps the next part while the worker writes the last.
   let writing: Promise<unknown> | undefined;
   for (const part of chunk(rows, ROWS_PER_TRIP)) {

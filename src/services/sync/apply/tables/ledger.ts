@@ -22,32 +22,18 @@ import { ledgerEffect } from './customers.ts';
 const factOf = (name: 'tender' | 'cause' | 'request_key') => (entry: JsonRecord) =>
   withFactsFromNotes('credit_transactions', entry)[name];
 
-const CREDIT_MAPPING: RowMapping<'credit_transactions'> = {
+export const CREDIT_MAPPING: RowMapping<'credit_transactions'> = {
   from: {
     updated_at: (entry, now) => entry.updated_at || entry.created_at || now,
     tender: factOf('tender'),
     cause: factOf('cause'),
     request_key: factOf('request_key'),
   },
+  // Another row may have stood under this id, somebody's cheque for one. Nothing else of it stays.
+  preserveIfMissing: ['tender', 'cause', 'request_key'],
   blankIsMissing: true,
   isDatedByCloud: true,
 };
-
-/** A cloud without these columns sends back what was written here with them. */
-const FROM_EARLIER_CLOUD: typeof CREDIT_MAPPING = {
-  ...CREDIT_MAPPING,
-  preserveIfNull: ['tender', 'cause', 'request_key'],
-};
-
-/** Another row may have stood under the id of one of these, somebody's cheque for one. Nothing of it stays. */
-export const writeLedgerRows = (db: LocalDb, rows: readonly JsonRecord[], now: string): Promise<void> =>
-  applyMappedRows(
-    db,
-    'credit_transactions',
-    rows,
-    rows.some((row) => 'cause' in row) ? CREDIT_MAPPING : FROM_EARLIER_CLOUD,
-    now,
-  );
 
 export async function readLedgerEntries(db: LocalDb, ids: string[]): Promise<JsonRecord[]> {
   const columns = ['customer_id', 'type', 'amount_cents', 'cheque_details', 'deleted_at'] as const;
@@ -127,7 +113,7 @@ const creditTransactions = mirror('credit_transactions', {
   async write(rows, context) {
     const { db, now } = context;
     const entries = await withCheckedStore(rows, context);
-    await withBalancesInStep(rows, db, () => writeLedgerRows(db, entries, now));
+    await withBalancesInStep(rows, db, () => applyMappedRows(db, 'credit_transactions', entries, CREDIT_MAPPING, now));
     await recheckPaidMarks(valuesOf(entries, 'transaction_id'), db);
   },
   remove: (rows, context) =>

@@ -110,7 +110,9 @@ export async function upsertSalesFromSync(db: LocalDb, rows: Rows, now: string):
       delivery_payment_status: (sale) => sale.delivery_payment_status || storedOf(sale)?.delivery_payment_status,
       placed_at: (sale) => sale.placed_at || sale.created_at || now,
     },
-    preserveIfNull: ['visit_id', 'fulfillment_visit_id', 'fulfillment_batch_id', 'partner_id', 'price_book_id'],
+    preserveIfNull: ['visit_id', 'fulfillment_batch_id', 'partner_id', 'price_book_id'],
+    // Nothing was handed over on a visit that turns out to be another customer's.
+    preserveIfMissing: ['fulfillment_visit_id'],
     blankIsMissing: true,
   };
   await applyMappedRows(db, 'sales', newer, mapping, now);

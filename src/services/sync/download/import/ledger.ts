@@ -2,15 +2,16 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { sqlOutboxStillSending } from '#services/outbox/rules.ts';
+import { applyMappedRows } from '../../apply/mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';
 import {
   ALLOCATION_TABLES,
   type AllocationTable,
+  CREDIT_MAPPING,
   moveBalances,
   readLedgerEntries,
   readStandInsForUnsent,
   upsertAllocationRows,
-  writeLedgerRows,
 } from '../../apply/tables/ledger.ts';
 import { clearOutletRows, type ImportRun, importRows, inSteps, type Rows } from './import-run.ts';
 
@@ -58,7 +59,9 @@ export async function replaceCreditLedger(run: ImportRun, customers: Rows, entri
 
   const unlistedBefore = await readUnlistedEntries(run, customers);
   await clearOutletRows(run, 'credit_transactions');
-  await importRows(run, 'credit_transactions', 'customer accounts', usable, (rows) => writeLedgerRows(db, rows, now));
+  await importRows(run, 'credit_transactions', 'customer accounts', usable, (rows) =>
+    applyMappedRows(db, 'credit_transactions', rows, CREDIT_MAPPING, now),
+  );
   await setBalances(run, customers, usable);
   await moveBalances(db, unlistedBefore, await readUnlistedEntries(run, customers));
 }
