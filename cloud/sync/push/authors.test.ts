@@ -430,7 +430,7 @@ test('who manages another outlet reads what a colleague sends from here as their
   const voided = { ...sale('sold', 1, { ...made, payment_status: 'cancelled' }), outbox_author_token };
   const sender = await signIn('yaw', till.deviceId);
   expect(await sender.push({ ...voided, client_timestamp: made.created_at })).toMatchObject([{ success: true }]);
-  expect(await cloud.rows('messages')).toMatchObject([{ type: 'named_sales', store_id }]);
+  expect(await cloud.rows('messages', { type: 'named_sales' })).toMatchObject([{ store_id }]);
 });
 
 test('who sends what waits for a colleague as an earlier try of it, in other words and in their name, is read about', async () => {
