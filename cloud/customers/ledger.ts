@@ -4,7 +4,7 @@ import { isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { moveAside, save } from '../core/rows.ts';
+import { moveAside, remove, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { renameNews } from '../messages/gathered.ts';
 
@@ -48,6 +48,11 @@ function moveEntryAside(cloud: Cloud, row: LedgerRow): void {
     for (const share of cloud.db.where(table, { credit_transaction_id: row.id }))
       save(cloud, table, { id: share.id, credit_transaction_id: id });
   renameNews(cloud, ['given_credit', 'earlier_credit'], row.id, id);
+  const awaited = cloud.db.find('awaited_visits', { id: row.id, is_payment: 1 });
+  if (awaited) {
+    remove(cloud, 'awaited_visits', { id: row.id });
+    save(cloud, 'awaited_visits', { ...awaited, id });
+  }
 }
 
 /**

@@ -48,12 +48,13 @@ export const awaitVisit = (
   awaited: Omit<Row<'awaited_visits'>, 'is_payment'> & { is_payment: boolean },
 ) => save(cloud, 'awaited_visits', awaited);
 
-/** Call when a visit is saved. Answers what sales count there from now on. */
+/** Call when a visit is saved. Answers what sales and payments count there from now on. */
 export function linkToVisit(
   cloud: Cloud,
   { id: visit_id, agent_user_id, store_id }: Row<'agent_visits'>,
-): Row<'transactions'>[] {
-  const linked: Row<'transactions'>[] = [];
+): { sales: Row<'transactions'>[]; payments: Row<'credit_transactions'>[] } {
+  const sales: Row<'transactions'>[] = [];
+  const payments: Row<'credit_transactions'>[] = [];
   for (const sale of cloud.db.where('sales', { fulfillment_visit_id: visit_id }))
     if (!wasDeliveredOn(cloud, visit_id, sale, asRecord(sale.source).deliveredAt))
       save(cloud, 'sales', { id: sale.id, fulfillment_visit_id: null });
@@ -63,7 +64,9 @@ export function linkToVisit(
         if (cloud.db.get(table, id)?.store_id === store_id) save(cloud, table, { id, visit_id });
     remove(cloud, 'awaited_visits', { id });
     const sale = cloud.db.get('transactions', id);
-    if (sale?.visit_id === visit_id) linked.push(sale);
+    if (sale?.visit_id === visit_id) sales.push(sale);
+    const payment = is_payment && cloud.db.get('credit_transactions', id);
+    if (payment && payment.visit_id === visit_id) payments.push(payment);
   }
-  return linked;
+  return { sales, payments };
 }

@@ -1,3 +1,4 @@
+import { formatCurrency } from '#lib/money.ts';
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
@@ -16,6 +17,7 @@ import {
   wentWithDay,
 } from '../../field/visits.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
+import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { noteUnseenRemoval, tellOfUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
   type AuthoredOperation,
@@ -107,7 +109,14 @@ export const agent_visits: EntityHandler = {
     if (visit.started_at !== known?.started_at) {
       tellOfEarlierPay(cloud, authored.actor, ['visit', id], visit.started_at, () => visitText(cloud, visit));
     }
-    for (const sale of linkToVisit(cloud, visit))
+    const { sales, payments } = linkToVisit(cloud, visit);
+    // Until now their day's drawer was expected to hold them.
+    for (const { amount_cents, created_at } of payments)
+      tellOfEarlierWork(cloud, authored.actor, created_at, () => {
+        const amount = formatCurrency(Math.abs(amount_cents), authored.actor.store.currency_code);
+        return `payment of ${amount}, taken on a ${visitText(cloud, visit)}`;
+      });
+    for (const sale of sales)
       tellOfEarlierPay(
         cloud,
         authored.actor,
