@@ -20,7 +20,7 @@ import { displayName, leadersOf } from '../members/members.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { changedBy } from './lost-money.ts';
-import { costliestOf, linesOf, ROUNDING_CENTS, returnsOf } from './returns.ts';
+import { costliestOf, isReturn, linesOf, ROUNDING_CENTS, returnsOf } from './returns.ts';
 
 /** By then its customer has come, or it counts as cash. */
 const SETTLED_WITHIN_MS = 3.5 * DAY_MS;
@@ -37,9 +37,9 @@ const OPEN = `SELECT s.id, iif(${HANDED_OVER}, s.total_cents - s.short_supply_go
   FROM sales s LEFT JOIN sale_tenders tender ON tender.id = s.id
   WHERE s.id IN (SELECT value FROM json_each(?)) AND cents > ${ROUNDING_CENTS}`;
 
-/** A case of its own, also where it was for a return that was refused. */
+/** A case of its own, also where it was for a return that was refused, until the money is back. */
 const paidTwiceCents = (row: Row<'transactions'>): number =>
-  sumBy(paidTwiceOf(row), ({ cents, byCustomer }) => (byCustomer ? 0 : cents));
+  sumBy(paidTwiceOf(row), ({ cents, byCustomer, closed }) => (byCustomer || closed?.how === 'came_back' ? 0 : cents));
 
 /** Of what a wallet or a card has paid for an order on no account, the money book knows only what its till has said. */
 const BY_PROVIDER = `SELECT total(max(0, paid - booked)) FROM (SELECT total(c.amount_cents - c.over_cents) AS paid,
@@ -63,11 +63,13 @@ export function unpaidGoods(cloud: Cloud, saleIds: Iterable<string>): { id: stri
     const sale = cloud.db.get('transactions', id);
     if (!sale) return [];
     const back = returnsOf(cloud, id).filter((refund) => !isShortRefund(refund));
+    // Refused ones too. A sale, and what another business sells, may name any other as its payment.
+    const refunds = cloud.db.where('transactions', { payment_ref: id, store_id: sale.store_id }).filter(isReturn);
     const left =
       cents -
       cloud.db.number(BY_PROVIDER, { id }) -
       sumBy(back, (refund) => costliestOf(cloud, id, linesOf(cloud, refund.id))) -
-      sumBy([sale, ...cloud.db.where('transactions', { payment_ref: id })], paidTwiceCents) -
+      sumBy([sale, ...refunds], paidTwiceCents) -
       chargedByVoidCents(cloud, sale);
     return left > ROUNDING_CENTS ? { id, cents: left } : [];
   });
