@@ -80,7 +80,7 @@ function openStock(cloud: Cloud, store: Row<'stores'>, product_id: string, quant
 function followInBaseUnit(cloud: Cloud, product: Product): Product {
   const base = { product_id: product.id, uom_id: product.base_uom_id, deleted_at: null };
   const unit = cloud.db.find('product_uom_stacks', base);
-  if (unit) save(cloud, 'product_uom_stacks', { id: unit.id, ...baseUnitOf(product) });
+  if (unit) saveEdit(cloud, 'product_uom_stacks', unit, baseUnitOf(product));
   return product;
 }
 

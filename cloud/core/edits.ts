@@ -26,6 +26,12 @@ function trackEdit(cloud: Cloud, table: TableName, before: StoredRow, after: Sto
   save(cloud, 'edit_history', { ...edit, fields, device_key: cloud.deviceKey, saved_ms: cloud.now() });
 }
 
+/** Call with the row as saved after the sender's value of a field was older than what stands: later rows of theirs repeat it. */
+export function noteLost(cloud: Cloud, table: TableName, row: StoredRow, fields: StoredRow): void {
+  const edit = { table_name: table, row_id: String(keyOf(table, row)[0]), row_version: String(row.version) };
+  save(cloud, 'edit_history', { ...edit, fields, device_key: cloud.deviceKey, saved_ms: cloud.now(), is_lost: 1 });
+}
+
 /** Changes a row that devices edit too. */
 export function saveEdit<T extends TableName>(
   cloud: Cloud,
@@ -67,6 +73,7 @@ export function readEdit<T extends TableName>(
   for (const edit of newestFirst) {
     const isOwn = edit.device_key !== null && edit.device_key === cloud.deviceKey;
     for (const [field, replaced] of Object.entries(JSON.parse(edit.fields) as StoredRow)) {
+      if (isOwn && edit.is_lost && !ownFields.has(field)) base[field] = replaced;
       if (isOwn) ownFields.add(field);
       else if (!ownFields.has(field)) base[field] = replaced;
     }

@@ -267,6 +267,7 @@ export const edit_history = table({
   fields: json,
   device_key: text.orNull,
   saved_ms: integer.default(0),
+  is_lost: flag.default(0), // it changed nothing: the fields are what the device still has
 });
 
 /** By how much each device's clock ran ahead when it last sent something. */

@@ -114,9 +114,11 @@ test.each([
     }
     await cloud.advanceClock(HOUR_MS);
     const [first, second] = changes;
-    for (const changed of [first, { ...first, ...second }])
-      expect(await manager.push(operation(table, { ...row, ...changed }, 'update'))).toMatchObject([{ success: true }]);
+    const older = { ...row, ...first, [price]: 70_000 };
+    for (const sent of [changed(0, table, older), operation(table, { ...older, ...second }, 'update')])
+      expect(await manager.push(sent)).toMatchObject([{ success: true }]);
     expect(await cloud.row(table, row.id)).toMatchObject({ [price]: 99_001, ...first, ...second });
+    expect(await inboxOf(manager)).toEqual([expect.stringMatching(/700\.00.*990\.01 after that/)]);
     expect(await inboxOf(owner)).toEqual([]);
   },
 );

@@ -7,6 +7,7 @@ import { asRecord, firstText, isRecord, type JsonRecord, snakeCase } from '#lib/
 import { entityIdOf } from '../../core/change-log.ts';
 import type { Replaced } from '../../core/cloud.ts';
 import type { Stored } from '../../core/database.ts';
+import { noteLost } from '../../core/edits.ts';
 import {
   editedFields,
   type FieldChange,
@@ -24,7 +25,7 @@ import { lastSyncOf } from '../../devices/syncs.ts';
 import { tellLosers, tellOverruled, valueText } from '../../messages/overruled.ts';
 import { setBackNotedMs } from '../feed.ts';
 import type { LateFields } from './late-edits.ts';
-import { editOf, seenVersionOf } from './merging.ts';
+import { editOf, seenVersionOf, UNVERSIONED } from './merging.ts';
 import { type AuthoredOperation, cameBackMerged, isChosen, isEdit, isRemoval, queuedMsOf } from './operation.ts';
 
 type StoredRow = Record<string, Stored>;
@@ -255,8 +256,13 @@ function replacedBy({ actor }: AuthoredOperation, { table, row, field, sent, cha
 /** Call once the upload is applied, with the clashes from before. */
 export function settleClashes(authored: AuthoredOperation, clashes: Clash[], lost: Replaced[]): void {
   // The feed must bring the standing value to the sender, who may have had the row already.
-  for (const { table, row, isSentLater } of clashes)
-    if (!isSentLater) save(authored.cloud, table, pick(row, tableOf(table).primaryKey), { touch: true });
+  const older = clashes.filter(({ isSentLater }) => !isSentLater);
+  for (const [row, ofRow] of Map.groupBy(older, (clash) => clash.row)) {
+    const { table } = ofRow[0] as Clash;
+    const stands = save(authored.cloud, table, pick(row, tableOf(table).primaryKey), { touch: true }) as StoredRow;
+    if (!UNVERSIONED.includes(table) || isEdit(authored)) continue;
+    noteLost(authored.cloud, table, stands, Object.fromEntries(ofRow.map(({ field, sent }) => [field, sent])));
+  }
   const replaced = clashes.filter(({ row }) => !row.deleted_at).map((clash) => replacedBy(authored, clash));
   tellLosers(authored.cloud, authored.actor.store.id, [...replaced, ...lost]);
 }

@@ -75,7 +75,7 @@ export function withLatestWording(authored: AuthoredOperation): AuthoredOperatio
 }
 
 /** These came whole as well, but without a version. */
-const UNVERSIONED: readonly TableName[] = ['product_uom_stacks', 'product_price_tiers'];
+export const UNVERSIONED: readonly TableName[] = ['product_uom_stacks', 'product_price_tiers'];
 
 /** What the author of a whole row had before them. Undefined where all counts that the upload says. */
 function seenBy(authored: AuthoredOperation, table: TableName): Seen | undefined {
