@@ -6,7 +6,7 @@ import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, pass, rep, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
-import { LATER, movement, ofSale, RICE, sale } from '../testing/operations.ts';
+import { AKUA, AT_DOOR, LATER, movement, ofSale, operation, RICE, sale } from '../testing/operations.ts';
 
 const { warehouseId: warehouse } = DEMO_BUSINESS;
 
@@ -159,6 +159,8 @@ interface Months {
   isFound?: boolean;
   /** Shop and warehouse sell some of their own. */
   isBusy?: boolean;
+  /** A Sales Rep orders all that is there, and calls it off at once. */
+  isOrdered?: boolean;
   /** Who counts them first where they have come to. */
   seenBy?: 'sender' | 'colleague';
 }
@@ -166,31 +168,66 @@ interface Months {
 test.each<[string, Months, number]>([
   ['while both places sell some', { isBusy: true }, 50],
   ['while both places sell some, and are there when the manager counts', { isBusy: true, isFound: true }, 0],
+  ['where they are ordered and called off', { isOrdered: true }, 50],
   ['and are counted by whoever has sent them', { seenBy: 'sender' }, 50],
   ['and are counted by another storekeeper', { seenBy: 'colleague' }, 50],
   ['and are counted by another storekeeper and by the manager', { seenBy: 'colleague', isFound: true }, 0],
-])('goods that go to the warehouse and back each month, %s', async (_, { isFound, isBusy, seenBy }, expected) => {
+])(
+  'goods that go to the warehouse and back each month, %s',
+  async (_, { isFound, isBusy, isOrdered, seenBy }, expected) => {
+    let keeper = await signInKeeper();
+    const role = { role: 'storekeeper' };
+    await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, role);
+    const shop = floorId(manager.storeId);
+    for (let turn = 0; turn < 6; turn++) {
+      const [from, to] = turn % 2 ? [warehouse, shop] : [shop, warehouse];
+      keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+      const items = [{ product_id: RICE, quantity: 50 }];
+      const places = { source_location_id: from, destination_location_id: to };
+      const { id } = await keeper.succeed('POST', '/transfers', { ...places, items });
+      for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+      await pass(1);
+      keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+      if (isOrdered) {
+        const [called, held] = [`called off ${turn}`, await stock(to)];
+        await rep.push(sale(called, held, { ...AT_DOOR, ...AKUA }), ofSale(called, -held, { location_id: to }));
+        await rep.push(operation('order_cancellations', { sale_id: called, reason: 'Not needed' }));
+      }
+      if (seenBy) await count(to, seenBy === 'sender' ? keeper : cashier, 0.00001);
+      await pass(1);
+      await count(isFound ? to : from);
+      await pass(14 * 24);
+      if (!isBusy) continue;
+      const [sold, order] = [`sold ${turn}`, `order ${turn}`];
+      await manager.push(movement(60, { adjustment_type: 'restock' }), sale(sold, 60), ofSale(sold, -60));
+      await rep.push(sale(order, 12, LATER), ofSale(order, -12, { location_id: warehouse }));
+    }
+    expect(await lost()).toBe(expected);
+  },
+);
+
+test.each([
+  ['on the floor whenever it is counted', true, 50],
+  ['there when it is counted', false, 0],
+])('goods of a warehouse that is counted each quarter are %s', async (_, isMissed, expected) => {
   let keeper = await signInKeeper();
-  const role = { role: 'storekeeper' };
-  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, role);
   const shop = floorId(manager.storeId);
-  for (let turn = 0; turn < 6; turn++) {
-    const [from, to] = turn % 2 ? [warehouse, shop] : [shop, warehouse];
+  const send = async (source_location_id: string, destination_location_id: string) => {
     keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
     const items = [{ product_id: RICE, quantity: 50 }];
-    const places = { source_location_id: from, destination_location_id: to };
-    const { id } = await keeper.succeed('POST', '/transfers', { ...places, items });
+    const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
     for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
-    await pass(1);
-    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
-    if (seenBy) await count(to, seenBy === 'sender' ? keeper : cashier, 0.00001);
-    await pass(1);
-    await count(isFound ? to : from);
-    await pass(14 * 24);
-    if (!isBusy) continue;
-    const [sold, order] = [`sold ${turn}`, `order ${turn}`];
-    await manager.push(movement(60, { adjustment_type: 'restock' }), sale(sold, 60), ofSale(sold, -60));
-    await rep.push(sale(order, 12, LATER), ofSale(order, -12, { location_id: warehouse }));
+    await pass(10);
+  };
+  await send(shop, warehouse);
+  for (let month = 1; month <= 6; month++) {
+    await count(shop);
+    if (month % 3 === 0) {
+      if (isMissed) await send(warehouse, shop);
+      await count(warehouse);
+      if (isMissed) await send(shop, warehouse);
+    }
+    await pass(29 * 24);
   }
   expect(await lost()).toBe(expected);
 });

@@ -1,6 +1,7 @@
 // Goods that were sent off, and that nobody has met since. Each place has what its record says, so none would miss them.
 
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -23,6 +24,8 @@ export const neverArrivedSql = (cloud: Cloud) => `${IS_SENT} AND ${ARRIVED_BY} <
 
 /** Many outlets count once a month, and some goods are elsewhere by then. */
 const OLDEST_MS = 100 * DAY_MS;
+/** Others count a depot once a quarter. */
+const SELDOM_COUNTED_MS = 200 * DAY_MS;
 /** Somebody works where goods lie for days. */
 const SEEN_AFTER_MS = 3 * DAY_MS;
 const LOST_AFTER_MS = 14 * DAY_MS;
@@ -79,15 +82,19 @@ interface Place {
   loadedOn: Set<number>;
 }
 
-/** A count that is typed anew is one change: what it had missed for a moment was there. */
-function asCounted(rows: Movement[]): Movement[] {
-  const counts = Map.groupBy(rows, (row) =>
-    row.reference_type === 'count' ? [row.reference_id, row.adjusted_by].join() : row.id,
-  );
-  return [...counts.values()].flatMap((same) =>
+/**
+ * A count that is typed anew is one change: what it had missed for a moment was there. So is an order with what came back of it,
+ * which has needed no more than the rest.
+ */
+function asOneChange({ id, reference_type, reference_id, adjusted_by }: Movement): string {
+  if (reference_type === 'count') return [reference_id, adjusted_by].join();
+  return OF_SALE.includes(reference_type) ? String(reference_id) : id;
+}
+
+const joined = (rows: Movement[]): Movement[] =>
+  [...Map.groupBy(rows, asOneChange).values()].flatMap((same) =>
     same.slice(0, 1).map((first) => ({ ...first, quantity_change: sumBy(same, (row) => row.quantity_change) })),
   );
-}
 
 function placeOf(rows: Movement[]): Place {
   const last = rows.reduce((newest, row) => (row.heard > newest.heard ? row : newest));
@@ -95,7 +102,7 @@ function placeOf(rows: Movement[]): Place {
   const daysOf = (moves: Movement[]) => new Set(moves.map(({ at }) => dayOf(at)));
   const counts = rows.filter(({ reference_type }) => reference_type === 'count');
   return {
-    moved: asCounted(rows).map((row) => {
+    moved: joined(rows).map((row) => {
       left += row.quantity_change;
       return { ...row, left };
     }),
@@ -289,9 +296,33 @@ function leftAsideOf(movements: Movement[], now: number): Missing[] {
   return missing;
 }
 
+/** Goods that leave a place just before somebody counts it, and are back soon after, the last two times. */
+function awayAtCountsOf(movements: Movement[], vans: Vans): Missing[] {
+  const legs = legsOf(movements).filter(({ source, came }) => came && !vans.has(source) && !vans.has(came.place));
+  const counts = movements.filter(({ reference_type }) => reference_type === 'count');
+  return [...Map.groupBy(counts, ({ place }) => place)].flatMap(([place, counted]) => {
+    const last = counted.at(-1);
+    const before = counted.findLast(({ at }) => at < Number(last?.at) - 2 * SEEN_AFTER_MS);
+    const [first, second] = [before, last].map((count) => {
+      const { at: time = 0, adjusted_by } = count ?? {};
+      const others = legs.filter(({ sender }) => sender !== adjusted_by);
+      const left = others.filter(
+        ({ source, leftAt }) => source === place && leftAt < time && time - leftAt < SEEN_AFTER_MS,
+      );
+      const back = others.filter(
+        ({ came }) => came?.place === place && came.at > time && came.at - time < SEEN_AFTER_MS,
+      );
+      const quantity = Math.min(...[left, back].map((moved) => sumBy(moved, (leg) => leg.quantity)));
+      return { quantity, id: back[0]?.id ?? '', at: back[0]?.came?.at ?? 0 };
+    });
+    const quantity = Math.min(first?.quantity ?? 0, second?.quantity ?? 0);
+    return second && quantity > TOLERANCE ? [{ ...second, quantity }] : [];
+  });
+}
+
 /** By the movements with which they were last sent on. */
 export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, { quantity: number; at: string }> {
-  const since = toIso(cloud.now() - OLDEST_MS);
+  const since = toIso(cloud.now() - SELDOM_COUNTED_MS);
   const sellers = cloud.db.all<{ id: string; days: string }>(VANS, since);
   const vans: Vans = new Map(sellers.map(({ id, days }) => [id, JSON.parse(days)]));
   const products = cloud.db.column<string>(MOVED, { stores: JSON.stringify(storeIds), since });
@@ -300,15 +331,16 @@ export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, 
     cloud.db.column<string>("SELECT id FROM inventory_locations WHERE location_type = 'isolation'"),
   );
   const missing = products.flatMap((id) => {
-    const movements = cloud.db
-      .all<Movement>(MOVEMENTS, id, since)
-      .map((row) => ({ ...row, at: Date.parse(row.created_at) }));
+    const all = cloud.db.all<Movement>(MOVEMENTS, id, since).map((row) => ({ ...row, at: Date.parse(row.created_at) }));
+    const movements = all.filter(({ at }) => at > cloud.now() - OLDEST_MS);
     // Two friends could count for each other what neither has.
     const byLeaders = movements.filter(
       ({ reference_type, adjusted_by }) => reference_type !== 'count' || leaders.includes(adjusted_by ?? ''),
     );
     const unseenByLeaders = byLeaders.length < movements.length ? missingOf(byLeaders, vans, cloud.now(), true) : [];
-    const [gone] = [...unseenByLeaders, ...missingOf(movements, vans, cloud.now())].sort(mostFirst);
+    const [gone] = [...unseenByLeaders, ...missingOf(movements, vans, cloud.now()), ...awayAtCountsOf(all, vans)].sort(
+      mostFirst,
+    );
     const aside = [...Map.groupBy(movements, ({ place }) => place)].flatMap(([place, rows]) =>
       isolations.has(place) ? leftAsideOf(rows, cloud.now()) : [],
     );
