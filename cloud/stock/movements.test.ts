@@ -1,6 +1,6 @@
 // Which goods have left, and which are back.
 
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
@@ -37,7 +37,7 @@ import {
   saleOnAccount,
   voided,
 } from '../testing/operations.ts';
-import { isolationId } from './locations.ts';
+import { floorId, isolationId } from './locations.ts';
 
 const OTHER_GOODS = demoProductId('NP-102');
 
@@ -630,20 +630,37 @@ test('a Sales Rep reads which goods others have put into their van, or taken out
   expect(message.body).toMatch(/\n\n[^\n]+: \+5 × [^\n]+\n[^\n]+: −2 × [^\n]+$/);
 });
 
-test.each([
-  ['nobody has', false, [expect.stringMatching(/\(Yaw Darko\): 50 × [^\n]+, sold for ₵3,682.00$/)]],
-  ['the manager has', true, []],
-])('goods in a van are read about after three months, unless somebody counts them: %s', async (_, isCounted, told) => {
-  const { vanId: location_id } = DEMO_BUSINESS;
-  const transfer = { destination_location_id: location_id, items: [{ product_id: RICE, quantity: 50 }] };
-  const { id } = await keeper.succeed('POST', '/transfers', transfer);
-  for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
-  await pass(60 * 24);
-  const metadata = { counted_quantity: 50, counted_at: ago(0) };
-  if (isCounted) await manager.push(movement(0, { location_id, adjustment_type: 'recount', metadata }));
-  await pass(32 * 24);
-  await cashier.push();
-  expect(await readBy(manager, 'van_uncounted')).toEqual(told);
+describe('in a van for three months', () => {
+  const { vanId } = DEMO_BUSINESS;
+  const send = async (source_location_id: string, destination_location_id: string) => {
+    const items = [{ product_id: RICE, quantity: 50 }];
+    const { id } = await manager.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+    for (const step of ['ship', 'receive']) await manager.succeed('POST', `/transfers/${id}/${step}`);
+  };
+  const load = () => send(floorId(manager.storeId), vanId);
+  const count = async (product_id: string, counted_quantity: number) => {
+    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+    const metadata = { counted_quantity, counted_at: ago(0) };
+    await keeper.push(movement(0, { product_id, location_id: vanId, adjustment_type: 'recount', metadata }));
+  };
+
+  test.each<[string, () => unknown, boolean]>([
+    ['nobody has counted', () => null, true],
+    ['somebody else has counted', () => count(RICE, 50), false],
+    ['nobody has counted, but others beside them', () => count(demoProductId('NP-158'), 0), true],
+    ['were out of it on the very day', () => send(vanId, floorId(manager.storeId)), true],
+  ])('goods that %s are read about, or not', async (_, meanwhile, isTold) => {
+    await load();
+    await pass(90 * 24);
+    await meanwhile();
+    await pass(48);
+    await cashier.push();
+    if ((await stock(vanId)) === 0) await load();
+    await pass(8 * 24);
+    await cashier.push();
+    const told = [expect.stringMatching(/\(Yaw Darko\): 50 × [^\n]+, sold for ₵1,600.00$/)];
+    expect(await readBy(manager, 'van_uncounted')).toEqual(isTold ? told : []);
+  });
 });
 
 test('of goods that a van had sold before somebody took them off its record, whoever runs the outlet reads', async () => {

@@ -5,7 +5,6 @@ import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
@@ -32,36 +31,37 @@ function tellOfOversold(cloud: Cloud, store_id: string, by: string, at: string, 
 /** A quarter of a year: somebody reads of no van more than four times in one. */
 const COUNTED_WITHIN_MS = 91 * DAY_MS;
 
-const COUNTED = `SELECT 1 FROM inventory_adjustments WHERE location_id = ? AND created_at >= ? AND reference_type = 'count'
-  AND adjusted_by IS NOT ? AND adjusted_by IS NOT ? LIMIT 1`;
-
-const HOLDS = `SELECT name, quantity_base AS quantity, quantity_base * price_cents AS cents
-  FROM inventory_balances JOIN products ON products.id = product_id
-  WHERE location_id = ? AND quantity_base > 0 AND products.deleted_at IS NULL ORDER BY cents DESC`;
-
-const NAMED = 5;
+const COUNTED = `SELECT 1 FROM inventory_adjustments WHERE product_id = ? AND store_id = ? AND location_id = ?
+  AND created_at >= ? AND reference_type = 'count' AND adjusted_by IS NOT ? AND adjusted_by IS NOT ? LIMIT 1`;
 
 /** A van is out whenever its outlet counts. So whatever somebody says to be in there would never be missed. */
 export function tellOfUncountedVans(cloud: Cloud, news: News[]): void {
-  for (const { record_id, store_id, user_id } of news) {
-    const [van, store] = [cloud.db.get('inventory_locations', record_id), cloud.db.get('stores', store_id)];
-    const since = toIso(cloud.now() - COUNTED_WITHIN_MS);
-    if (!van || !store || cloud.db.first(COUNTED, van.id, since, van.assigned_user_id, user_id)) continue;
-    const goods = cloud.db.all<{ name: string; quantity: number; cents: number }>(HOLDS, van.id);
-    if (goods.length === 0) continue;
-    const names = goods.slice(0, NAMED).map(({ name, quantity }) => `${quantityText(quantity)} × ${name}`);
-    const others = goods.length > NAMED ? [`${goods.length - NAMED} other products`] : [];
-    const driver = van.assigned_user_id ? ` (${displayName(cloud, van.assigned_user_id)})` : '';
-    const worth = formatCurrency(Math.round(sumBy(goods, ({ cents }) => cents)), store.currency_code);
-    tellOf(cloud, {
-      store_id,
-      by: van.assigned_user_id,
-      type: 'van_uncounted',
-      subject: 'Vans that nobody has counted for three months',
-      body: 'Only those who drive or load these vans have counted them. Please see whether everything is there, on a day that nobody knows beforehand.',
-      line: `${van.name}${driver}: ${[...names, ...others].join(', ')}, sold for ${worth}`,
-    });
-  }
+  const van = cloud.db.get('inventory_locations', news[0]?.about);
+  const store = cloud.db.get('stores', news[0]?.store_id);
+  if (!van || !store || van.deleted_at) return;
+  const since = toIso(cloud.now() - COUNTED_WITHIN_MS);
+  const driver = van.assigned_user_id;
+  const goods = news.flatMap(({ amount, ...loaded }) => {
+    const product = cloud.db.get('products', loaded.record_id.split(':')[1]);
+    if (!product || product.deleted_at) return [];
+    const held = cloud.db.find('inventory_balances', { product_id: product.id, location_id: van.id });
+    const quantity = held?.quantity_base ?? 0;
+    const isTold =
+      quantity > 0 && !cloud.db.first(COUNTED, product.id, store.id, van.id, since, driver, loaded.user_id);
+    // Whoever knows that day could take them off the van's record for it.
+    gather(cloud, loaded, isTold ? COUNTED_WITHIN_MS : 7 * DAY_MS);
+    const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
+    return isTold ? [`${quantityText(quantity)} × ${product.name}, sold for ${price}`] : [];
+  });
+  if (goods.length === 0) return;
+  tellOf(cloud, {
+    store_id: store.id,
+    by: driver,
+    type: 'van_uncounted',
+    subject: 'Goods in vans that nobody has counted for three months',
+    body: 'Only those who drive or load these vans have counted these goods. Please see whether they are there, on a day that nobody knows beforehand.',
+    line: `${van.name}${driver ? ` (${displayName(cloud, driver)})` : ''}: ${goods.join('; ')}`,
+  });
 }
 
 /** Call with each movement at a van, and with what it holds of the goods now. What is sold from it is told by its sale. */
@@ -80,12 +80,10 @@ export function tellOfVanChange(
     if (missing > 0) tellOfOversold(cloud, store_id, by, created_at, `${quantityText(missing)} × ${product.name}`);
     return;
   }
-  if (change > 0)
-    gather(
-      cloud,
-      { kind: 'van_uncounted', record_id: van.id, store_id, user_id: by, about: '', at: created_at },
-      COUNTED_WITHIN_MS,
-    );
+  if (change > 0) {
+    const loaded = { kind: 'van_uncounted', record_id: `${van.id}:${product.id}`, about: van.id, user_id: by };
+    gather(cloud, { ...loaded, store_id, at: created_at }, COUNTED_WITHIN_MS);
+  }
   if (by === repId) return;
   const at = formatStoreDateTime(created_at, cloud.db.get('stores', store_id)?.timezone);
   const rep = membershipOf(cloud, store_id, repId ?? '');
