@@ -41,7 +41,7 @@ export function tellOfUncountedVans(cloud: Cloud, news: News[]): void {
   if (!van || !store || van.deleted_at) return;
   const since = toIso(cloud.now() - COUNTED_WITHIN_MS);
   const driver = van.assigned_user_id;
-  const goods = news.flatMap(({ amount, ...loaded }) => {
+  const goods = news.flatMap(({ amount, words, ...loaded }) => {
     const product = cloud.db.get('products', loaded.record_id.split(':')[1]);
     if (!product || product.deleted_at) return [];
     const held = cloud.db.find('inventory_balances', { product_id: product.id, location_id: van.id });
