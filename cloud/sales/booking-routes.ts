@@ -28,10 +28,9 @@ import { keepIds } from './kept-ids.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
 import { evenOutChangedStock } from './order-stock.ts';
-import { linesOf, returnState } from './returns.ts';
+import { hasShortPickDecision, linesOf, returnState } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
-import { hasShortPickDecision } from './short-pick.ts';
 import { recountPurchases } from './transactions.ts';
 
 const RIGHT = 'orders:update';

@@ -18,10 +18,9 @@ import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { mayHaveAccount } from './account-debts.ts';
 import { notePaidTwice } from './paid-twice.ts';
-import { isVoided, takeReturnCreditsBack } from './returns.ts';
+import { hasShortPickDecision, isVoided, takeReturnCreditsBack } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
-import { hasShortPickDecision } from './short-pick.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 

@@ -3,7 +3,7 @@
 import { describe, expect, test } from 'vitest';
 import { codBookingDebitIdForSale, codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { areTaken, cashier, messages, outcomes, owed, pass, rep } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, manager, messages, outcomes, owed, pass, readBy, rep } from '#tests/adum.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -50,6 +50,25 @@ describe('money that never stood on the account', () => {
     expect(await outcomes(cashier, creditForMissing())).toEqual(['taken']);
     expect(await owed()).toBe(12_800);
   });
+});
+
+test('an order that somebody has packed whole and was paid for gives no credit for what a phone without a network had missed', async () => {
+  const order = { ...AKUA, transaction_id: 'order' };
+  const before = await owed();
+  const debit = ledgerRow('debit', 16_000, { ...order, id: codBookingDebitIdForSale('order') });
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), debit);
+  const paid = ledgerRow('payment', -16_000, { ...order, tender: 'cash' });
+  await manager.push(ofSale('order', -5), paid, delivered('order', { stockCapturedAt: ago(0) }));
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }];
+  const credit = ledgerRow('adjustment', -3200, { ...order, id: codShortSupplyCreditIdForSale('order') });
+  await (await cloud.signIn('kwabena')).push(
+    change('order', { metadata: { shortPick: { lines, decidedAt: ago(0.5) } } }),
+    credit,
+  );
+  expect(await owed()).toBe(before);
+  await pass(100);
+  await cashier.push();
+  expect(await readBy(await cloud.signIn('abena'))).toEqual([]);
 });
 
 describe('beside a refund', () => {

@@ -4,9 +4,18 @@ import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { isStoodIn } from './missing-goods.ts';
 import { isEvenedOut } from './order-stock.ts';
-import { isExchange, isReturn, isVoided, linesOf, quantitiesOf, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
+import {
+  hasShortPickDecision,
+  isExchange,
+  isReturn,
+  isVoided,
+  linesOf,
+  quantitiesOf,
+  returnedSaleId,
+  soldOf,
+  TOLERANCE,
+} from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
-import { hasShortPickDecision } from './short-pick.ts';
 import { isTakenByOthers } from './taken-for-orders.ts';
 
 export interface MovedGoods {

@@ -11,7 +11,7 @@ import { clamp } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Patch } from '../core/tables.ts';
 import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
-import { clearedByReturn, returnsOf } from './returns.ts';
+import { clearedByReturn, hasShortPickDecision, returnsOf } from './returns.ts';
 import { beyondGoodsCents, saleMoney } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
@@ -26,7 +26,9 @@ export const creditOf = (cloud: Cloud, { id, store_id }: Sale) =>
 
 /** Call when a till has credited what the sale was packed without: it may have known less of the sale's money. */
 export function evenOutMissingCredit(cloud: Cloud, sale: Sale): void {
-  if (isCalledOff(sale) || sale.short_supply_goods_cents === 0) return;
+  // What is paid at the door is what was packed, and a colleague may have packed all of it.
+  const isWhole = sale.payment_method === 'cod' && hasShortPickDecision(cloud, sale.id);
+  if (isCalledOff(sale) || (sale.short_supply_goods_cents === 0 && !isWhole)) return;
   const refund = returnsOf(cloud, sale.id).find(isShortRefund);
   creditMissingGoods(cloud, sale, refund && inAllCents(refundsOf(refund)));
 }

@@ -26,8 +26,8 @@ import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
+import { hasShortPickDecision } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
-import { hasShortPickDecision } from './short-pick.ts';
 import { laterStage } from './stages.ts';
 import { isTakenHome } from './transactions.ts';
 

@@ -18,10 +18,9 @@ import { heardSinceMs } from '../devices/syncs.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
 import { closePaidTwice, notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
-import { orderedLinesOf } from './returns.ts';
+import { hasShortPickDecision, orderedLinesOf } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
-import { hasShortPickDecision } from './short-pick.ts';
 
 /**
  * By the tender that is kept beside each sale, and not by its movements: these are about what the sale has become, and here

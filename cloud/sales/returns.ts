@@ -66,6 +66,10 @@ export const linesOf = (cloud: Cloud, transactionId: string) =>
 export const orderedLinesOf = (cloud: Cloud, saleId: string) =>
   cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
 
+/** Somebody has looked for its goods, and said what was there. */
+export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
+  orderedLinesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
+
 export const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
 
 /**

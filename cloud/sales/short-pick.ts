@@ -13,13 +13,10 @@ import { moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { noteFound } from './order-packers.ts';
 import { hasTakenGoods } from './order-stock.ts';
-import { baseOf, orderedLinesOf, TOLERANCE } from './returns.ts';
+import { baseOf, hasShortPickDecision, orderedLinesOf, TOLERANCE } from './returns.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
-
-export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
-  orderedLinesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
 
 /**
  * A marketplace order took its whole stock when it was placed, and a batch may have done so before anybody looked at the

@@ -36,10 +36,18 @@ import { adjustAccount, creditMissingGoods, creditOf, isPackingAwaited } from '.
 import { hasFoundAll } from './order-packers.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
 import { flagCharges, notePaidTwice } from './paid-twice.ts';
-import { isVoided, linesOf, MOST_ROUNDED_CENTS, orderedLinesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from './returns.ts';
+import {
+  hasShortPickDecision,
+  isVoided,
+  linesOf,
+  MOST_ROUNDED_CENTS,
+  orderedLinesOf,
+  ROUNDING_CENTS,
+  soldOf,
+  TOLERANCE,
+} from './returns.ts';
 import { beyondGoodsCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
-import { hasShortPickDecision } from './short-pick.ts';
 import { recountPurchases, saveTransaction } from './transactions.ts';
 
 export const isShortPickOfChanged = (cloud: Cloud, saleId: string): boolean =>

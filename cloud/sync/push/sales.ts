@@ -41,9 +41,15 @@ import {
 } from '../../sales/paid-back.ts';
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice, isDecision, isWaiting } from '../../sales/provider-refunds.ts';
-import { isExchange, isReturn, isVoided, ROUNDING_CENTS, returnedSaleId } from '../../sales/returns.ts';
+import {
+  hasShortPickDecision,
+  isExchange,
+  isReturn,
+  isVoided,
+  ROUNDING_CENTS,
+  returnedSaleId,
+} from '../../sales/returns.ts';
 import { cashAtTill, isCalledOff, type Sale } from '../../sales/sale-state.ts';
-import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import {
   correctShortRefund,
   endRefundOfPacked,

@@ -21,9 +21,8 @@ import {
   outSince,
   shelfTakenFrom,
 } from '../../sales/order-stock.ts';
-import { isReturn, TOLERANCE } from '../../sales/returns.ts';
+import { hasShortPickDecision, isReturn, TOLERANCE } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
-import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
