@@ -4,7 +4,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { findDevice, isSameDevice } from '../devices/admission.ts';
 import { tellOf } from '../messages/send.ts';
 import { membershipOf } from './access.ts';
-import { displayName, othersInCharge } from './members.ts';
+import { displayName, leadersOf } from './members.ts';
 import type { Place } from './sign-ins.ts';
 
 /** Whoever works on a till can read its id, and name it on a phone of their own: what comes from there counts as the till's. */
@@ -21,7 +21,7 @@ const FOR_THE_FIRST_TIME = {
   body: 'These people run the outlet, and had never signed in on that device before. If it was somebody else, that person knows their passcode: choose a new one at once.',
 };
 
-/** Call before a sign-in is noted. Whose passcode it was reads of it too, if they run the outlet. */
+/** Call before a sign-in is noted. Whose passcode it was reads of it too, if they run the outlet, and so do the others. */
 export function tellOfNewPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place): void {
   const member = store_id && membershipOf(cloud, store_id, user_id);
   if (!member) return;
@@ -40,5 +40,6 @@ export function tellOfNewPlace(cloud: Cloud, { user_id, store_id, device_id, dev
     at: cloud.nowIso(),
     line: `${displayName(cloud, user_id)}, ${isOther ? 'as' : 'on'} ${place}`,
   };
-  tellOf(cloud, deed, [...othersInCharge(cloud, store_id, user_id), ...(isLeader ? [member] : [])]);
+  // Whoever has the passcode of one of them can open that person's messages, and hide this one.
+  tellOf(cloud, deed, leadersOf(cloud, store_id));
 }
