@@ -5,7 +5,7 @@ import { findDevice, isSameDevice } from '../devices/admission.ts';
 import { tellOf } from '../messages/send.ts';
 import { membershipOf } from './access.ts';
 import { displayName, leadersOf } from './members.ts';
-import type { Place } from './sign-ins.ts';
+import { type Place, signInsNear } from './sign-ins.ts';
 
 /** Whoever works on a till can read its id, and name it on a phone of their own: what comes from there counts as the till's. */
 const UNDER_ITS_NAME = {
@@ -26,7 +26,7 @@ export function tellOfNewPlace(cloud: Cloud, { user_id, store_id, device_id, dev
   const member = store_id && membershipOf(cloud, store_id, user_id);
   if (!member) return;
   const device = device_id ? findDevice(cloud, store_id, device_id) : undefined;
-  const known = cloud.db.where('sign_ins', { user_id });
+  const known = signInsNear(cloud, user_id, store_id);
   const here = known.filter((place) => isSameDevice(place.device_id, device_id));
   const own = cloud.db.get('device_details', device?.id)?.device_proof;
   const isOther = own && own !== device_proof && !here.some((place) => place.device_proof === device_proof);

@@ -51,6 +51,12 @@ export function forgetSignIns(cloud: Cloud, deviceId: string, of: Filter<'sign_i
 const signInOn = (cloud: Cloud, deviceKey: string | null, user_id: string, store_id: string) =>
   cloud.db.where('sign_ins', { user_id, store_id }).find(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
 
+/** At any outlet of the same business. Anybody can add somebody to one of their own, and say that they were there. */
+export function signInsNear(cloud: Cloud, user_id: string, storeId: string): Row<'sign_ins'>[] {
+  const merchantOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
+  return cloud.db.where('sign_ins', { user_id }).filter(({ store_id }) => merchantOf(store_id) === merchantOf(storeId));
+}
+
 /** Whether they have ever entered their passcode on this device. */
 export const hasSignedInOn = (...place: Parameters<typeof signInOn>): boolean => signInOn(...place) !== undefined;
 
@@ -62,7 +68,7 @@ export function signedInSinceMs(...[cloud, deviceKey, user_id, storeId]: Paramet
   const here = signInOn(cloud, deviceKey, user_id, storeId);
   const noted = here
     ? [here]
-    : cloud.db.where('sign_ins', { user_id }).filter(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
+    : signInsNear(cloud, user_id, storeId).filter(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
   return noted.length > 0 ? Math.min(...noted.map(({ since }) => parseTimeMs(since) ?? 0)) : cloud.now();
 }
 

@@ -6,45 +6,53 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
+import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
+import { gridOf } from './grid.ts';
 
-function tell(cloud: Cloud, { store, userId }: Actor, line: string): void {
-  const deed = {
-    store_id: store.id,
-    by: userId,
-    type: 'cheap_terms',
-    subject: 'Partners pay less than the goods have cost',
-    body: `These terms are by ${displayName(cloud, userId)}. Please see whether they are meant, and who buys at them.`,
-    line,
-  };
-  tellOf(cloud, deed, leadersOf(cloud, store.id));
-}
+/** Call with a partner's new price or coupon. What the goods are said to cost may be put right only after that. */
+export const noteTerms = (cloud: Cloud, { store, userId: user_id }: Actor, { id: record_id }: { id: string }): void =>
+  gather(cloud, { kind: 'cheap_terms', record_id, store_id: store.id, user_id, about: '', at: cloud.nowIso() });
 
-interface BookPrice {
-  name: string;
-  unit_label: string;
-  cost_cents: number | null;
-}
-
-export function tellOfPricesBelowCost(
-  cloud: Cloud,
-  actor: Actor,
-  book: Row<'price_books'>,
-  prices: (BookPrice & { cents: number })[],
-): void {
-  const money = (cents: number | null) => formatCurrency(cents ?? 0, actor.store.currency_code);
-  const lines = prices.map(
-    ({ name, unit_label, cents, cost_cents }) =>
-      `${name}, ${unit_label}: ${money(cents)} in “${book.name}”, bought at ${money(cost_cents)}`,
-  );
-  if (lines.length > 0) tell(cloud, actor, lines.join('\n'));
+function priceText(cloud: Cloud, store: Row<'stores'>, id: string): string | null {
+  const price = cloud.db.find('price_book_sell_options', { id, deleted_at: null });
+  const book = cloud.db.get('price_books', price?.price_book_id);
+  const product = cloud.db.get('products', price?.product_id);
+  if (!price || !book || !product || product.deleted_at) return null;
+  const unit = gridOf(cloud, book.id, store.id)(product).find(({ uom_id }) => uom_id === price.uom_id);
+  const [cents, costCents] = [price.sell_price_cents ?? Infinity, unit?.cost_cents ?? 0];
+  const [paid, cost] = [cents, costCents].map((each) => formatCurrency(each, store.currency_code));
+  return cents < costCents
+    ? `${product.name}, ${unit?.unit_label}: ${paid} in “${book.name}”, bought at ${cost}`
+    : null;
 }
 
 const LEFT = `SELECT total(price_cents) * (100 - ?) / 100 - total(cost_cents) FROM products
   WHERE merchant_id = ? AND cost_cents > 0 AND deleted_at IS NULL`;
 
 /** Some goods bring so little that any coupon takes more. */
-export function tellOfCouponBelowCost(cloud: Cloud, actor: Actor, { code, percent_off }: Row<'coupons'>): void {
-  if (cloud.db.number(LEFT, percent_off, actor.store.merchant_id) < 0)
-    tell(cloud, actor, `Coupon ${code}: ${percent_off}% off, which is more than most goods bring`);
+function couponText(cloud: Cloud, { merchant_id }: Row<'stores'>, id: string): string | null {
+  const coupon = cloud.db.get('coupons', id);
+  return coupon && cloud.db.number(LEFT, coupon.percent_off, merchant_id) < 0
+    ? `Coupon ${coupon.code}: ${coupon.percent_off}% off, which is more than most goods bring`
+    : null;
+}
+
+export function tellOfCheapTerms(cloud: Cloud, news: News[]): void {
+  const [first] = news;
+  const store = cloud.db.get('stores', first?.store_id);
+  if (!first || !store) return;
+  const lines = news.flatMap(
+    ({ record_id }) => priceText(cloud, store, record_id) ?? couponText(cloud, store, record_id) ?? [],
+  );
+  if (lines.length === 0) return;
+  const deed = {
+    store_id: store.id,
+    by: first.user_id,
+    type: 'cheap_terms',
+    subject: 'Partners pay less than the goods have cost',
+    body: `These terms are by ${displayName(cloud, first.user_id)}. Please see whether they are meant, and who buys at them.`,
+    line: lines.join('\n'),
+  };
+  tellOf(cloud, deed, leadersOf(cloud, store.id));
 }

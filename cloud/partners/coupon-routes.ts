@@ -7,7 +7,7 @@ import { create, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { couponCalls } from './calls.ts';
-import { tellOfCouponBelowCost } from './cheap-terms.ts';
+import { noteTerms } from './cheap-terms.ts';
 import { isValidToday, ofBusiness, partnerOf, readValidity, type Store, servedPartnerOf } from './partners.ts';
 
 const couponRecord = (coupon: Row<'coupons'>) => ({ ...coupon, is_active: Boolean(coupon.is_active) });
@@ -69,7 +69,7 @@ export const couponRoutes = described(couponCalls, {
       }
       const form = { merchant_id, partner_id, code, percent_off, ...readValidity(body) };
       const coupon = create(cloud, 'coupons', { ...form, id });
-      tellOfCouponBelowCost(cloud, call.actor, coupon);
+      noteTerms(cloud, call.actor, coupon);
       return { data: couponRecord(coupon) };
     });
   }),

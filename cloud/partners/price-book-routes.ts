@@ -1,8 +1,5 @@
 import { parseTimeMs } from '#lib/time.ts';
-import { listPriceOf } from '#lib/trade/money/product-prices.ts';
 import { asRecord, asRecords, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import { sellableUnits } from '../catalog/listing-records.ts';
-import { priceAtOutlet } from '../catalog/outlet-prices.ts';
 import { described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { changesSince, withLoaded } from '../core/field-changes.ts';
@@ -13,13 +10,11 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { priceBookCalls } from './calls.ts';
-import { tellOfPricesBelowCost } from './cheap-terms.ts';
+import { noteTerms } from './cheap-terms.ts';
+import { gridOf, pricesOf } from './grid.ts';
 import { ofBusiness, readValidity, requireWhole } from './partners.ts';
 
 const MOST_PRODUCTS = 200;
-
-const pricesOf = (cloud: Cloud, price_book_id: string) =>
-  cloud.db.where('price_book_sell_options', { price_book_id, deleted_at: null });
 
 function bookRecord(cloud: Cloud, book: Row<'price_books'>) {
   const prices = pricesOf(cloud, book.id);
@@ -52,33 +47,6 @@ const readBook = (source: JsonRecord) => ({
   name: requireText(source, 'name', 1, 120),
   ...readValidity(source),
 });
-
-/** Gives a product's rows of this book's grid. The book is the business's, the outlet's price the asking outlet's. */
-function gridOf(cloud: Cloud, bookId: string, storeId: string) {
-  const saved = new Map(pricesOf(cloud, bookId).map((row) => [`${row.product_id}:${row.uom_id}`, row]));
-  return (product: Row<'products'>) => {
-    const { id: product_id, name, sku, barcode, cost_cents } = product;
-    return sellableUnits(cloud, product_id).map((unit) => {
-      const { uom_id } = unit;
-      const row = saved.get(`${product_id}:${uom_id}`);
-      const costOfContents = cost_cents === null ? null : Math.round(cost_cents * unit.conversion_factor);
-      return {
-        product_id,
-        name,
-        sku,
-        barcode,
-        uom_id,
-        unit_label: unit.display_name ?? cloud.db.get('global_units', uom_id)?.name ?? 'Unit',
-        is_default_sell: Boolean(unit.is_default_sell),
-        public_price_cents: listPriceOf(product, unit),
-        outlet_price_cents: priceAtOutlet(cloud, storeId, product, unit),
-        cost_cents: unit.buy_cost_cents ?? costOfContents,
-        book_price_cents: row?.sell_price_cents ?? null,
-        book_row_id: row?.id ?? null,
-      };
-    });
-  };
-}
 
 export const priceBookRoutes = described(priceBookCalls, {
   'GET /stores/:storeId/price-books': atOutlet('price_books:read', (call) => {
@@ -134,12 +102,10 @@ export const priceBookRoutes = described(priceBookCalls, {
     const { store, book } = bookOf(call);
     const rowsOf = gridOf(cloud, book.id, store.id);
     const changes = new Map(asRecords(body.changes).map((each) => [`${each.product_id}:${each.uom_id}`, each]));
-    const belowCost: Parameters<typeof tellOfPricesBelowCost>[3] = [];
     const warnings = [...changes.values()].flatMap((change) => {
       const units = rowsOf(ofBusiness(cloud, store, 'products', change.product_id));
       const unit = units.find(({ uom_id }) => uom_id === change.uom_id);
-      const known = found(unit, 'Unit');
-      const { product_id, uom_id, public_price_cents, cost_cents } = known;
+      const { product_id, uom_id, public_price_cents, cost_cents } = found(unit, 'Unit');
       const place = { price_book_id: book.id, product_id, uom_id };
       if (change.sell_price_cents === null) {
         withLoaded(cloud, change.loaded, () => remove(cloud, 'price_book_sell_options', place));
@@ -147,15 +113,14 @@ export const priceBookRoutes = described(priceBookCalls, {
       }
       const cents = requireWhole(change, 'sell_price_cents', 0);
       // Also the one that a colleague has removed, so that it is known whose word that was.
-      const id = known.book_row_id ?? cloud.db.where('price_book_sell_options', place).at(-1)?.id;
+      const id = unit?.book_row_id ?? cloud.db.where('price_book_sell_options', place).at(-1)?.id;
       const price = { id, ...place, sell_price_cents: cents, deleted_at: null };
-      withLoaded(cloud, change.loaded, () => create(cloud, 'price_book_sell_options', price));
-      if (cents < (cost_cents ?? 0) && cents !== known.book_price_cents) belowCost.push({ ...known, cents });
+      const saved = withLoaded(cloud, change.loaded, () => create(cloud, 'price_book_sell_options', price));
+      if (cents !== unit?.book_price_cents) noteTerms(cloud, call.actor, saved);
       return [cents > (public_price_cents ?? cents) && 'above_public', cents < (cost_cents ?? 0) && 'below_cost']
         .filter(Boolean)
         .map((code) => ({ code, product_id, uom_id, book_price_cents: cents }));
     });
-    tellOfPricesBelowCost(cloud, call.actor, book, belowCost);
     return { data: { saved_count: changes.size, warnings } };
   }),
 });

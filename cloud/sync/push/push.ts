@@ -15,6 +15,7 @@ import { EARLIER_DAYS } from '../../messages/earlier-days.ts';
 import { tellOfWorkByDay } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
+import { tellOfCheapTerms } from '../../partners/cheap-terms.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
 import { tellOfFoundLosses } from '../../sales/found-losses.ts';
@@ -85,6 +86,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     not_handed_over: tellOfNotHandedOver,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
+    cheap_terms: tellOfCheapTerms,
     van_uncounted: tellOfUncountedVans,
   });
 }

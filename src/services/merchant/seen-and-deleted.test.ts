@@ -97,7 +97,7 @@ test.each<[string, Made, JsonRecord, (id: string) => Promise<() => Promise<unkno
     const remove = await open(id);
     if (!isSeen) await change();
     await remove();
-    told.push((await manager.succeed('GET', `/messages/inbox?storeId=${storeId}`)).messages.length);
+    told.push((await cloud.rows('messages', { type: 'overruled_change' })).length);
   }
   expect(told).toEqual([0, 1]);
 });
