@@ -217,11 +217,10 @@ export const saved_answers = table({
   answer: json,
 });
 
-/** The last edit that was taken of a record from a device. `fields` tells when each was queued there, and who has sent it. */
+/** What a device has set of a record. `fields` tells when each was queued there, on which version, and who has sent it. */
 export const newest_edits = table({
   id: key,
   fields: json.default('{}'),
-  sent_version: integer,
   taken_ms: integer,
 });
 

@@ -419,6 +419,15 @@ describe('no edit of a customer is undone', () => {
       a.setClockBack(MINUTE_MS);
       await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
     },
+    async 'for being made after the clock was set back, behind an edit of something else'() {
+      await editKofi(a, { town: 'Ho' });
+      await sync(a, a);
+      await shop.time.finish(a.page.downloadAndBootstrapStore(a.storeId, { force: true }));
+      a.setClockBack(MINUTE_MS);
+      await editKofi(a, { notes: 'Pays on Fridays' });
+      await untilNext('push', a);
+      await editKofi(a, { town: 'Tema' });
+    },
     async 'by an older one because the clock, which ran ahead, was put right just before'() {
       a.setClockBack(-8 * MINUTE_MS);
       await sync(a, a);

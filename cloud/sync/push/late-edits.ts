@@ -45,7 +45,7 @@ export type LateFields = Record<string, string | null>;
 
 /**
  * What a later edit of the upload's device has set already. A device queues a record's edits at rising times while it
- * still has the earlier ones. After that its clock may have been set back, so an edit of a later version, or one that
+ * still has the earlier ones. After that its clock may have been set back, so what was set on a later version than before, or
  * comes long after, counts as new whatever its time.
  */
 export function findLateFields(authored: AuthoredOperation): LateFields {
@@ -53,12 +53,14 @@ export function findLateFields(authored: AuthoredOperation): LateFields {
   const place = placeOf(authored);
   const newest = cloud.db.get('newest_edits', place?.id);
   if (!place || !newest || cloud.now() - newest.taken_ms > LONGEST_DELAY_MS) return {};
-  if (place.sent_version > newest.sent_version || isChosen(authored)) return {};
+  if (isChosen(authored)) return {};
   const noted = asRecord(newest.fields);
   return Object.fromEntries(
     Object.keys(payload).flatMap((field) => {
-      const { queued_ms, sent_by } = asRecord(noted[field]);
-      const isLate = !NEVER_LATE.includes(field) && place.queued_ms < (firstNumber(queued_ms) ?? 0);
+      const { queued_ms, sent_by, sent_version } = asRecord(noted[field]);
+      const isOfLaterVersion = place.sent_version > (firstNumber(sent_version) ?? 0);
+      const isLate =
+        !NEVER_LATE.includes(field) && !isOfLaterVersion && place.queued_ms < (firstNumber(queued_ms) ?? 0);
       return isLate ? [[field, firstText(sent_by)]] : [];
     }),
   );
@@ -67,10 +69,10 @@ export function findLateFields(authored: AuthoredOperation): LateFields {
 export function noteNewestEdit(authored: AuthoredOperation, sent_by: string): void {
   const place = placeOf(authored);
   if (!place) return;
-  const { queued_ms, ...edit } = place;
-  const before = asRecord(authored.cloud.db.get('newest_edits', place.id)?.fields);
-  const fields = Object.fromEntries(Object.keys(authored.payload).map((field) => [field, { queued_ms, sent_by }]));
-  save(authored.cloud, 'newest_edits', { ...edit, fields: { ...before, ...fields }, taken_ms: authored.cloud.now() });
+  const { id, ...edit } = place;
+  const before = asRecord(authored.cloud.db.get('newest_edits', id)?.fields);
+  const fields = Object.fromEntries(Object.keys(authored.payload).map((field) => [field, { ...edit, sent_by }]));
+  save(authored.cloud, 'newest_edits', { id, fields: { ...before, ...fields }, taken_ms: authored.cloud.now() });
 }
 
 /** A product is the whole business's, a visit its rep's own. Whoever has read the id of what waits on a till removes nothing. */
