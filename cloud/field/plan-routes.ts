@@ -15,6 +15,7 @@ import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { planCalls } from './calls.ts';
 import { monthStartOf, productPlan, saveProductPlan } from './focus-products.ts';
+import { tellOfLoweredGoals } from './lowered-goals.ts';
 import { readRound, saveRound } from './rounds.ts';
 
 const GOALS = enteredColumns('agent_targets');
@@ -120,6 +121,8 @@ export const planRoutes = described(planCalls, {
       const key = { store_id: month.store_id, month_start: month.month_start, agent_user_id };
       withLoaded(cloud, from, () => saveGoals(cloud, key, rebase(from, to, onto) as JsonRecord));
     }
+    const now = new Map(cloud.db.where('agent_targets', month).map((row) => [row.agent_user_id, pick(row, GOALS)]));
+    tellOfLoweredGoals(call, month.month_start, saved, now);
     return targetsOf(cloud, month.store_id, month.month_start);
   }),
 

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { DAY_MS } from '#lib/time.ts';
+import { cloud, manager, readBy, rep } from '#tests/adum.ts';
+
+const monthIn = (days: number) => businessDateInTimezone(cloud.cloud.now() + days * DAY_MS, null).slice(0, 7);
+
+test.each([
+  ['lowered in the month that people are paid for', 0, 100_000, true],
+  ['raised in it', 0, 9_000_000, false],
+  ['set for a month to come', 40, 100_000, false],
+])('what a Sales Rep has to reach is read about where it is %s', async (_, days, sales_cents, isTold) => {
+  const path = `/stores/${manager.storeId}/field-plan/targets`;
+  const month = monthIn(days);
+  const first = { agent_user_id: rep.userId, sales_cents: 2_500_000, visits: 80 };
+  const team = { default: null, month };
+  await manager.succeed('PUT', path, { ...team, agents: [first] });
+  await manager.succeed('PUT', path, { ...team, agents: [{ ...first, sales_cents }] });
+  const owner = await cloud.signIn('abena');
+  for (const reader of [owner, manager]) expect((await readBy(reader)).some((text) => /Yaw/.test(text))).toBe(isTold);
+});

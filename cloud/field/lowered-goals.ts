@@ -1,0 +1,43 @@
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { fieldWord } from '#lib/trade/field-words.ts';
+import { firstNumber, type JsonRecord } from '#lib/values.ts';
+import type { WorkCall } from '../members/entries.ts';
+import { displayName, leadersOf } from '../members/members.ts';
+import { valueText } from '../messages/overruled.ts';
+import { tellOf } from '../messages/send.ts';
+
+/**
+ * Call with the goals of a month as they were and as they are, by Sales Rep; those of the team stand under null. People are paid
+ * by what they have reached, and could have lowered it at their manager's till: so the manager reads of it too.
+ */
+export function tellOfLoweredGoals(
+  { cloud, actor }: WorkCall,
+  monthStart: string,
+  before: Map<string | null, JsonRecord>,
+  after: Map<string | null, JsonRecord>,
+): void {
+  const { id: store_id, timezone } = actor.store;
+  // Those of a month to come are still being made.
+  if (monthStart > businessDateInTimezone(cloud.now(), timezone)) return;
+  for (const [rep, goals] of before) {
+    const now = after.get(rep) ?? {};
+    const lowered = Object.keys(goals).filter(
+      (goal) => (firstNumber(now[goal]) ?? 0) < (firstNumber(goals[goal]) ?? 0),
+    );
+    if (lowered.length === 0) continue;
+    const textOf = (goal: string, row: JsonRecord) =>
+      valueText(cloud, store_id, 'agent_targets', goal, { [goal]: firstNumber(row[goal]) }) ?? 'none';
+    const changes = lowered.map((goal) => `${fieldWord(goal)} ${textOf(goal, now)}, was ${textOf(goal, goals)}`);
+    const name = displayName(cloud, actor.userId);
+    const deed = {
+      store_id,
+      by: actor.userId,
+      type: 'lowered_goals',
+      subject: `Goals of this month lowered by ${name}`,
+      body: 'The month had begun with higher ones. Please see whether that was meant to be before anybody is paid by them.',
+      at: cloud.nowIso(),
+      line: `${rep ? displayName(cloud, rep) : 'Team default'}: ${changes.join('; ')}`,
+    };
+    tellOf(cloud, deed, leadersOf(cloud, store_id));
+  }
+}
