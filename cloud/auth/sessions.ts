@@ -44,19 +44,18 @@ function tokenPair(cloud: Cloud, { id, user_id, store_id, generation, refreshed_
   };
 }
 
-function signedIn(cloud: Cloud, place: Place): void {
-  tellOfNewPlace(cloud, place);
-  noteSignIn(cloud, place);
+function signedIn(cloud: Cloud, session: Session): Session {
+  tellOfNewPlace(cloud, session);
+  noteSignIn(cloud, session);
+  return session;
 }
 
-export function startSession(cloud: Cloud, person: Place) {
-  signedIn(cloud, person);
-  return tokenPair(cloud, create(cloud, 'sessions', { ...person, refreshed_at: cloud.nowIso() }));
-}
+export const startSession = (cloud: Cloud, person: Place) =>
+  tokenPair(cloud, signedIn(cloud, create(cloud, 'sessions', { ...person, refreshed_at: cloud.nowIso() })));
 
 /** The session goes on at another outlet, or on the device that it names first. */
 export const moveSession = (cloud: Cloud, id: string, to: Patch<'sessions'>): void =>
-  signedIn(cloud, save(cloud, 'sessions', { ...to, id }));
+  void signedIn(cloud, save(cloud, 'sessions', { ...to, id }));
 
 export function requireSession(cloud: Cloud, id: unknown): Session {
   const session = cloud.db.get('sessions', firstText(id));

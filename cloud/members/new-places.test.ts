@@ -18,3 +18,17 @@ test.each([
     expect((await readBy(manager, 'new_places')).length - before).toBe(count);
   },
 );
+
+test.each([
+  ['it is his own', () => manager.deviceId, 0],
+  ['he has never worked on it', () => newDeviceId(), 1],
+  ['it never says', () => '', 1],
+])('a till of an earlier version says only after the sign-in which it is: %s', async (_, device, count) => {
+  await pass(24);
+  const before = (await readBy(manager, 'new_places')).length;
+  const till = await cloud.signIn('kwabena', 'adum', '');
+  await till.call('GET', `/messages/inbox?storeId=${till.storeId}`, undefined, { 'X-Device-Id': device() });
+  await pass(2);
+  await cashier.push();
+  expect((await readBy(manager, 'new_places')).length - before).toBe(count);
+});

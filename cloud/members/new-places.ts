@@ -1,7 +1,10 @@
+import { HOUR_MS } from '#lib/time.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
 import { findDevice, isSameDevice } from '../devices/admission.ts';
+import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { membershipOf } from './access.ts';
 import { displayName, leadersOf } from './members.ts';
@@ -21,8 +24,8 @@ const FOR_THE_FIRST_TIME = {
   body: 'These people run the outlet, and had never signed in on that device before. If it was somebody else, that person knows their passcode: choose a new one at once.',
 };
 
-/** Call before a sign-in is noted. Whose passcode it was reads of it too, if they run the outlet, and so do the others. */
-export function tellOfNewPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place): void {
+/** Whose passcode it was reads of it too, if they run the outlet, and so do the others. */
+function tellOfPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place, at = cloud.nowIso()): void {
   const member = store_id && membershipOf(cloud, store_id, user_id);
   if (!member) return;
   const device = device_id ? findDevice(cloud, store_id, device_id) : undefined;
@@ -37,9 +40,24 @@ export function tellOfNewPlace(cloud: Cloud, { user_id, store_id, device_id, dev
     store_id,
     by: user_id,
     ...(isOther ? UNDER_ITS_NAME : FOR_THE_FIRST_TIME),
-    at: cloud.nowIso(),
+    at,
     line: `${displayName(cloud, user_id)}, ${isOther ? 'as' : 'on'} ${place}`,
   };
   // Whoever has the passcode of one of them can open that person's messages, and hide this one.
   tellOf(cloud, deed, leadersOf(cloud, store_id));
+}
+
+/** Call before a sign-in is noted. A till of an earlier version names itself only in its next request. */
+export function tellOfNewPlace(cloud: Cloud, session: Row<'sessions'>): void {
+  const { id: record_id, user_id, store_id, device_id } = session;
+  const news = { kind: 'unnamed_places', record_id, user_id, about: '', at: cloud.nowIso() };
+  if (device_id) tellOfPlace(cloud, session);
+  else if (store_id) gather(cloud, { ...news, store_id }, HOUR_MS);
+}
+
+export function tellOfUnnamedPlaces(cloud: Cloud, news: News[]): void {
+  for (const { record_id, at } of news) {
+    const session = cloud.db.get('sessions', record_id);
+    if (session && !session.device_id) tellOfPlace(cloud, session, at);
+  }
 }

@@ -11,6 +11,7 @@ import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
+import { tellOfUnnamedPlaces } from '../../members/new-places.ts';
 import { EARLIER_DAYS } from '../../messages/earlier-days.ts';
 import { tellOfWorkByDay } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
@@ -88,6 +89,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     withdrawn_goods: tellOfComeTooLate,
     cheap_terms: tellOfCheapTerms,
     van_uncounted: tellOfUncountedVans,
+    unnamed_places: tellOfUnnamedPlaces,
   });
 }
 
