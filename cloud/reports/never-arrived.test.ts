@@ -154,6 +154,15 @@ test.each<[string, Outing, number]>([
   expect(await lost()).toBe(expected);
 });
 
+const isolate = (quantity: number) => [
+  movement(-quantity, { adjustment_type: 'damage', reason: 'Floor removal (damage)' }),
+  movement(quantity, {
+    adjustment_type: 'correction',
+    reason: 'Isolated from floor (damage)',
+    location_id: isolationId(manager.storeId),
+  }),
+];
+
 interface Months {
   /** The manager counts where they are. */
   isFound?: boolean;
@@ -161,6 +170,8 @@ interface Months {
   isBusy?: boolean;
   /** A Sales Rep orders all that is there, and calls it off at once. */
   isOrdered?: boolean;
+  /** Others have lain in isolation since. */
+  isAside?: boolean;
   /** Who counts them first where they have come to. */
   seenBy?: 'sender' | 'colleague';
 }
@@ -168,17 +179,19 @@ interface Months {
 test.each<[string, Months, number]>([
   ['while both places sell some', { isBusy: true }, 50],
   ['while both places sell some, and are there when the manager counts', { isBusy: true, isFound: true }, 0],
+  ['while others lie in isolation', { isAside: true }, 100],
   ['where they are ordered and called off', { isOrdered: true }, 50],
   ['and are counted by whoever has sent them', { seenBy: 'sender' }, 50],
   ['and are counted by another storekeeper', { seenBy: 'colleague' }, 50],
   ['and are counted by another storekeeper and by the manager', { seenBy: 'colleague', isFound: true }, 0],
 ])(
   'goods that go to the warehouse and back each month, %s',
-  async (_, { isFound, isBusy, isOrdered, seenBy }, expected) => {
+  async (_, { isFound, isBusy, isOrdered, isAside, seenBy }, expected) => {
     let keeper = await signInKeeper();
     const role = { role: 'storekeeper' };
     await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, role);
     const shop = floorId(manager.storeId);
+    if (isAside) await keeper.push(...isolate(50));
     for (let turn = 0; turn < 6; turn++) {
       const [from, to] = turn % 2 ? [warehouse, shop] : [shop, warehouse];
       keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
@@ -315,14 +328,6 @@ test.each<[string, { days: number; isMissed: boolean; hours?: number }, number]>
 });
 
 describe('in isolation', () => {
-  const isolate = (quantity: number) => [
-    movement(-quantity, { adjustment_type: 'damage', reason: 'Floor removal (damage)' }),
-    movement(quantity, {
-      adjustment_type: 'correction',
-      reason: 'Isolated from floor (damage)',
-      location_id: isolationId(manager.storeId),
-    }),
-  ];
   const take = (till: TestTill, step: string, quantity_base: number, more = {}) =>
     till.succeed('POST', `/stores/${manager.storeId}/isolation/${step}`, { product_id: RICE, quantity_base, ...more });
 

@@ -33,10 +33,11 @@ const LOST_AFTER_MS = 14 * DAY_MS;
  * What a count says of goods that were elsewhere, and what it takes to be sure of them: honest ones are, too, by chance. Where
  * some were sold meanwhile, each says less.
  */
-const AWAY = { unsold: 3, sold: 2, sure: 12 };
+const AWAY = { inVan: 4, unsold: 3, sold: 2.5, sure: 15 };
 
 interface Movement {
   id: string;
+  product_id: string;
   store_id: string;
   place: string;
   quantity_change: number;
@@ -52,13 +53,19 @@ interface Movement {
 }
 
 const MOVED = `SELECT DISTINCT m.product_id FROM inventory_adjustments m JOIN json_each(@stores) store ON store.value = m.store_id
-  WHERE m.created_at > @since AND (m.quantity_change < 0 AND (${IS_SENT} OR ${IS_SET_ASIDE})
-    OR m.location_id IN (SELECT id FROM inventory_locations WHERE location_type = 'isolation'))`;
+  WHERE m.created_at > @since AND m.quantity_change < 0 AND (${IS_SENT} OR ${IS_SET_ASIDE})`;
 
-const MOVEMENTS = `SELECT m.id, m.store_id, m.quantity_change, m.quantity_after, m.reference_type, m.reference_id, m.adjusted_by, m.created_at,
+const ROWS = `SELECT m.id, m.product_id, m.store_id, m.quantity_change, m.quantity_after, m.reference_type, m.reference_id, m.adjusted_by, m.created_at,
     m.rowid AS heard, ${IS_SET_ASIDE} AS is_set_aside, ${isFor('m', 'Isolated from floor')} AS is_isolated,
     coalesce(m.location_id, (SELECT id FROM inventory_locations WHERE store_id = m.store_id AND location_type = 'floor'), m.id) AS place
-  FROM inventory_adjustments m WHERE m.product_id = ? AND m.created_at > ? ORDER BY m.created_at, m.rowid`;
+  FROM inventory_adjustments m`;
+
+const MOVEMENTS = `${ROWS} WHERE m.product_id = ? AND m.created_at > ? ORDER BY m.created_at, m.rowid`;
+
+const ASIDE = `${ROWS} JOIN inventory_balances held
+    ON held.product_id = m.product_id AND held.store_id = m.store_id AND held.location_id = m.location_id
+  WHERE held.quantity_base > 0 AND held.location_id IN (SELECT id FROM inventory_locations
+    WHERE location_type = 'isolation' AND store_id IN (SELECT value FROM json_each(?))) ORDER BY m.created_at, m.rowid`;
 
 /** Of the outlet's business. */
 const LEADERS = `SELECT user_id FROM store_members WHERE role IN ${RUNS_OUTLET.list}
@@ -146,6 +153,8 @@ interface Missing {
   id: string;
   quantity: number;
   at: number;
+  /** On record. */
+  place?: string | undefined;
 }
 
 const mostFirst = (a: Missing, b: Missing): number => b.quantity - a.quantity || a.at - b.at;
@@ -213,8 +222,9 @@ function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders =
     const { source, leftAt, came, quantity: most } = leg;
     const isVan = vans.has(came?.place ?? '');
     const wereSeen = came !== undefined && (until - came.at >= SEEN_AFTER_MS || isVan);
-    const weight = most > 5 * sold ? AWAY.unsold : AWAY.sold;
-    const proves = !isVan || (weight === AWAY.unsold && !isOnTour(leg, until));
+    const isUnsold = most > 5 * sold;
+    const weight = isUnsold ? (isVan ? AWAY.inVan : AWAY.unsold) : AWAY.sold;
+    const proves = !isVan || (isUnsold && !isOnTour(leg, until));
     const missedAt = [
       countedAt(source, leg, leftAt, until),
       countedAt(came?.place, leg, leftAt, came?.at ?? until),
@@ -228,7 +238,7 @@ function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders =
     });
   }
 
-  const found = legs.flatMap((leg): Missing[] => {
+  return legs.flatMap((leg): Missing[] => {
     const { id, leftAt, came, quantity } = leg;
     addWay(leg, { quantity, began: leftAt, wereSeen: false, away: 0, lostAt: null });
     const there = places.get(came?.place ?? '')?.moved ?? [];
@@ -254,13 +264,11 @@ function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders =
       .flatMap((way) => {
         const isOnRoad = !isOfLeaders && !way.wereSeen && now - way.began > LOST_AFTER_MS;
         const at = way.lostAt ?? (isOnRoad ? way.began + LOST_AFTER_MS : null);
-        return at === null ? [] : { id, quantity: way.quantity, at };
+        return at === null ? [] : { id, quantity: way.quantity, at, place: came?.place };
       })
       .sort(mostFirst);
     return lost ? [lost] : [];
   });
-  // They may have come with any of several transfers.
-  return found.sort(mostFirst).slice(0, 1);
 }
 
 /** As long as nobody takes to see whether isolated goods are still good. */
@@ -327,25 +335,25 @@ export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, 
   const vans: Vans = new Map(sellers.map(({ id, days }) => [id, JSON.parse(days)]));
   const products = cloud.db.column<string>(MOVED, { stores: JSON.stringify(storeIds), since });
   const leaders = cloud.db.column<string>(LEADERS, storeIds[0] ?? '');
-  const isolations = new Set(
-    cloud.db.column<string>("SELECT id FROM inventory_locations WHERE location_type = 'isolation'"),
+  const withTimes = (rows: Movement[]) => rows.map((row) => ({ ...row, at: Date.parse(row.created_at) }));
+  const isolated = Map.groupBy(withTimes(cloud.db.all<Movement>(ASIDE, JSON.stringify(storeIds))), (row) =>
+    [row.product_id, row.place].join(),
   );
+  const aside = [...isolated.values()].flatMap((rows) => leftAsideOf(rows, cloud.now()));
   const missing = products.flatMap((id) => {
-    const all = cloud.db.all<Movement>(MOVEMENTS, id, since).map((row) => ({ ...row, at: Date.parse(row.created_at) }));
+    const all = withTimes(cloud.db.all<Movement>(MOVEMENTS, id, since));
     const movements = all.filter(({ at }) => at > cloud.now() - OLDEST_MS);
     // Two friends could count for each other what neither has.
     const byLeaders = movements.filter(
       ({ reference_type, adjusted_by }) => reference_type !== 'count' || leaders.includes(adjusted_by ?? ''),
     );
     const unseenByLeaders = byLeaders.length < movements.length ? missingOf(byLeaders, vans, cloud.now(), true) : [];
-    const [gone] = [...unseenByLeaders, ...missingOf(movements, vans, cloud.now()), ...awayAtCountsOf(all, vans)].sort(
-      mostFirst,
-    );
-    const aside = [...Map.groupBy(movements, ({ place }) => place)].flatMap(([place, rows]) =>
-      isolations.has(place) ? leftAsideOf(rows, cloud.now()) : [],
-    );
-    const left = (gone?.quantity ?? 0) - sumBy(aside, ({ quantity }) => quantity);
-    return gone && left > TOLERANCE ? [...aside, { ...gone, quantity: left }] : aside;
+    const gone = [...unseenByLeaders, ...missingOf(movements, vans, cloud.now()), ...awayAtCountsOf(all, vans)]
+      // What lies in isolation is named already.
+      .filter(({ place }) => !isolated.has([id, place].join()))
+      .sort(mostFirst);
+    // They may have come with any of several transfers.
+    return gone.slice(0, 1);
   });
-  return new Map(missing.map(({ id, quantity, at }) => [id, { quantity, at: toIso(at) }]));
+  return new Map([...aside, ...missing].map(({ id, quantity, at }) => [id, { quantity, at: toIso(at) }]));
 }

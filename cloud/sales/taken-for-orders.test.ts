@@ -2,7 +2,20 @@
 
 import { expect, test } from 'vitest';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
-import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  manager,
+  messages,
+  outcomes,
+  pass,
+  readBy,
+  rep,
+  stock,
+  visit,
+} from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { roleDefinitionId } from '../members/members.ts';
@@ -238,4 +251,9 @@ test.each([
   await pass(4 * 24);
   await manager.push();
   expect(await readBy(manager, 'taken_for_orders')).toEqual(expected);
+});
+
+test('goods may leave ahead of their sale, but none comes back of one that nobody has', async () => {
+  const ahead = [ofSale('sold', -2), ofSale('sold', 50, { location_id: DEMO_BUSINESS.warehouseId })];
+  expect(await outcomes(manager, ...ahead)).toEqual(['taken', 'waits']);
 });

@@ -358,9 +358,13 @@ export const inventory: EntityHandler = {
   changedHands: true,
 
   right(authored) {
+    const { cloud, payload } = authored;
     const isOfItsSale = isOfSale(authored);
     if (isOfItsSale) return MOVE_SOLD;
-    if (isOfItsSale === null && !mayDo(authored, BY_HAND))
+    // Nothing comes back of a sale that nobody has, whoever says so.
+    const isAhead =
+      changeOf(authored) > 0 && !cloud.db.get('sales', returnedSaleOf(authored) ?? firstText(payload.reference_id));
+    if (isOfItsSale === null && (isAhead || !mayDo(authored, BY_HAND)))
       throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;
   },
