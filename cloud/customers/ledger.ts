@@ -2,6 +2,7 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { IS_UNKNOWN_CARD_PAYMENT } from '#lib/trade/money/facts-from-notes.ts';
 import { isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { moveAside, remove, save } from '../core/rows.ts';
@@ -73,6 +74,17 @@ export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>,
     );
   }
   return row;
+}
+
+/**
+ * Call where a sale or a return has this id, which its device has chosen. Money that names no sale is booked under its own id,
+ * and would count as that of this one.
+ */
+export function freeSaleId(cloud: Cloud, saleId: string): void {
+  const row = cloud.db.get('credit_transactions', saleId);
+  if (!row || row.deleted_at || row.transaction_id === saleId || !PAYMENT_ENTRIES.includes(row.type)) return;
+  moveEntryAside(cloud, row);
+  save(cloud, 'credit_transactions', { ...row, deleted_at: cloud.nowIso() }, { above: row.version });
 }
 
 /** Their sale comes after the payment that it tells of. Answers those that are known only now. */

@@ -42,9 +42,9 @@ function countedAs(moved: Moved): Counted | null {
   return tender === 'store_credit' && kind === 'sale' ? 'credit' : null;
 }
 
-/** Devices choose the ids of records, so these come last. */
-const figureId = ({ timezone }: Row<'stores'>, at: string, place: Counted, id: string): string =>
-  [formatStoreDate(at, timezone), place, id].join(':');
+/** Devices choose the ids of records, so these come last, and may be the same at two outlets. */
+const figureId = ({ id: storeId, timezone }: Row<'stores'>, at: string, place: Counted, id: string): string =>
+  [formatStoreDate(at, timezone), place, storeId, id].join(':');
 
 type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at'> & { amount: number; by: string | null };
 

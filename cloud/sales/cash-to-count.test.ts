@@ -330,6 +330,12 @@ test('a sale and a payment of next year are in the drawer of today, and those of
 });
 
 test('cash is in the drawer of the outlet that took it, whatever sale its row names or is called by', async () => {
+  const here = () =>
+    cloud.cloud.db.number(
+      "SELECT total(cents) FROM money_movements WHERE store_id = ? AND place = 'drawer'",
+      cashier.storeId,
+    );
+  const before = here();
   const neighbour = await cloud.signIn('kwabena', 'tafo');
   const { storeId: store_id } = neighbour;
   await neighbour.push(sale('there', 5, { store_id }), returnOf('there', 1, { id: 'back', store_id }));
@@ -340,7 +346,7 @@ test('cash is in the drawer of the outlet that took it, whatever sale its row na
   );
   expect(paid.map(({ success }) => success)).toEqual([false, true, true]);
   await neighbour.push(sale('to come', 1, { store_id }));
-  expect([inDrawer('there'), inDrawer('early')]).toEqual([100, 100]);
+  expect([here() - before, inDrawer('early')]).toEqual([200, 100]);
   expect([inDrawer('there', neighbour), inDrawer('to come', neighbour)]).toEqual([12_800, 3200]);
 });
 

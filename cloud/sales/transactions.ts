@@ -20,7 +20,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
-import { entriesNaming } from '../customers/ledger.ts';
+import { entriesNaming, freeSaleId } from '../customers/ledger.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
@@ -440,8 +440,10 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const isFixed = before && (!isSale || isVoided(before) || before.payment_ref);
   const fixed = [...(before ? AMOUNTS : []), ...(isFixed ? ['payment_ref'] : []), ...(isSale && before ? SOLD : [])];
   // Before anything of it is here: whoever asks a table has it write its new rows, which are still worked out.
-  if (!before)
+  if (!before) {
     freeOthersRows(cloud, { id: sent.id, store_id: store.id }, 'transaction_id', 'payment_ref', 'reference_id');
+    freeSaleId(cloud, sent.id);
+  }
   const after = save(
     cloud,
     'transactions',

@@ -24,7 +24,7 @@ import { pick, requireNumber } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { cutCents, entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { cutCents, entriesNaming, entryOf, freeSaleId, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { noteEarlierDebt } from '../../messages/earlier-figures.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
@@ -444,6 +444,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const row = saveLedgerRow(cloud, entry, { isNew: true });
   followEntry(authored, row, saleId);
   tellOfLateEntry(authored, row, firstText(payload.customer_id));
+  if (cloud.db.get('transactions', id)) freeSaleId(cloud, id);
   return amount_cents === sentCents ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
 }
 
