@@ -170,6 +170,10 @@ interface Months {
   isBusy?: boolean;
   /** A Sales Rep orders all that is there, and calls it off at once. */
   isOrdered?: boolean;
+  /** In so many transfers. */
+  parts?: number;
+  /** They lie in isolation for half an hour before they leave the shop. */
+  isAround?: boolean;
   /** Others have lain in isolation since. */
   isAside?: boolean;
   /** Who counts them first where they have come to. */
@@ -179,6 +183,9 @@ interface Months {
 test.each<[string, Months, number]>([
   ['while both places sell some', { isBusy: true }, 50],
   ['while both places sell some, and are there when the manager counts', { isBusy: true, isFound: true }, 0],
+  ['in five parts', { parts: 5 }, 50],
+  ['in five parts, by way of the isolation', { parts: 5, isAround: true }, 50],
+  ['in five parts, and are there when the manager counts', { parts: 5, isFound: true }, 0],
   ['while others lie in isolation', { isAside: true }, 100],
   ['where they are ordered and called off', { isOrdered: true }, 50],
   ['and are counted by whoever has sent them', { seenBy: 'sender' }, 50],
@@ -186,7 +193,7 @@ test.each<[string, Months, number]>([
   ['and are counted by another storekeeper and by the manager', { seenBy: 'colleague', isFound: true }, 0],
 ])(
   'goods that go to the warehouse and back each month, %s',
-  async (_, { isFound, isBusy, isOrdered, isAside, seenBy }, expected) => {
+  async (_, { isFound, isBusy, isOrdered, isAside, parts = 1, isAround, seenBy }, expected) => {
     let keeper = await signInKeeper();
     const role = { role: 'storekeeper' };
     await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, role);
@@ -195,10 +202,15 @@ test.each<[string, Months, number]>([
     for (let turn = 0; turn < 6; turn++) {
       const [from, to] = turn % 2 ? [warehouse, shop] : [shop, warehouse];
       keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
-      const items = [{ product_id: RICE, quantity: 50 }];
-      const places = { source_location_id: from, destination_location_id: to };
-      const { id } = await keeper.succeed('POST', '/transfers', { ...places, items });
-      for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+      const [items, isByIsolation] = [[{ product_id: RICE, quantity: 50 / parts }], isAround && from === shop];
+      const source_location_id = isByIsolation ? isolationId(manager.storeId) : from;
+      const places = { source_location_id, destination_location_id: to };
+      for (let part = 0; part < parts && isByIsolation; part++) await keeper.push(...isolate(50 / parts));
+      if (isByIsolation) await pass(0.5);
+      for (let part = 0; part < parts; part++) {
+        const { id } = await keeper.succeed('POST', '/transfers', { ...places, items });
+        for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+      }
       await pass(1);
       keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
       if (isOrdered) {

@@ -122,6 +122,8 @@ function placeOf(rows: Movement[]): Place {
 /** How goods may have come to a place though nobody has met them on their way. */
 interface Way {
   quantity: number;
+  /** Since the last of those counts, or the beginning. */
+  from: string;
   began: number;
   /** Somebody should have seen them. */
   wereSeen: boolean;
@@ -159,6 +161,25 @@ interface Missing {
 
 const mostFirst = (a: Missing, b: Missing): number => b.quantity - a.quantity || a.at - b.at;
 
+/** What goes the same way in several parts, before any of it goes on, is one: each part alone would be worth little. */
+function inOne(legs: Leg[]): Leg[] {
+  const joined: Leg[] = [];
+  const open = new Map<string, Leg>();
+  for (const leg of legs) {
+    const [way, to] = [[leg.source, leg.came?.place].join(), leg.source];
+    for (const [other, { came }] of open) if (came?.place === to) open.delete(other);
+    const first = open.get(way);
+    if (first && leg.came && leg.leftAt - first.leftAt < SEEN_AFTER_MS) {
+      first.quantity += leg.quantity;
+      first.came = leg.came;
+    } else {
+      joined.push(leg);
+      if (leg.came) open.set(way, leg);
+    }
+  }
+  return joined;
+}
+
 function legsOf(movements: Movement[]): Leg[] {
   const legOf = (first: Movement, quantity: number, came: Movement | undefined): Leg => {
     const { id, adjusted_by: sender, place: source, at: leftAt } = first;
@@ -171,24 +192,26 @@ function legsOf(movements: Movement[]): Leg[] {
     const came = lines.find((line) => line.quantity_change > 0);
     return left.slice(0, 1).map((first) => legOf(first, -sumBy(left, (line) => line.quantity_change), came));
   });
-  const isolated = movements.filter(({ is_isolated }) => is_isolated);
+  const isolated = new Set(movements.filter(({ is_isolated }) => is_isolated));
   const setAside = movements.flatMap((left) => {
     if (!left.is_set_aside || left.quantity_change >= 0) return [];
     const isRelease = left.reference_type === 'isolation_release';
-    const came = (isRelease ? (byReference.get(left.id) ?? []) : isolated).find(
+    const came = (isRelease ? (byReference.get(left.id) ?? []) : [...isolated]).find(
       ({ store_id, quantity_change, at }) =>
         store_id === left.store_id &&
         quantity_change === -left.quantity_change &&
         (isRelease || dayOf(at) === dayOf(left.at)),
     );
-    return came ? [legOf(left, -left.quantity_change, came)] : [];
+    if (!came) return [];
+    isolated.delete(came);
+    return [legOf(left, -left.quantity_change, came)];
   });
-  return [...sent, ...setAside].sort((a, b) => a.leftAt - b.leftAt);
+  return inOne([...sent, ...setAside].sort((a, b) => a.leftAt - b.leftAt));
 }
 
 /** The most goods count, and of as many those that were missed first. */
 function addWay({ ways }: Leg, way: Way): void {
-  const key = [way.wereSeen, way.away, way.lostAt !== null].join();
+  const key = [way.from, way.wereSeen, way.away, way.lostAt !== null].join();
   const known = ways.get(key);
   const isMore = !known || way.quantity > known.quantity;
   const isEarlier = way.quantity === known?.quantity && (way.lostAt ?? way.began) < (known.lostAt ?? known.began);
@@ -225,22 +248,33 @@ function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders =
     const isUnsold = most > 5 * sold;
     const weight = isUnsold ? (isVan ? AWAY.inVan : AWAY.unsold) : AWAY.sold;
     const proves = !isVan || (isUnsold && !isOnTour(leg, until));
-    const missedAt = [
-      countedAt(source, leg, leftAt, until),
-      countedAt(came?.place, leg, leftAt, came?.at ?? until),
-    ].flatMap((at) => (at && proves ? [at] : []));
+    const missedOnWay = countedAt(came?.place, leg, leftAt, came?.at ?? until);
     return [...leg.ways.values()].flatMap((way) => {
       const quantity = Math.min(way.quantity, lowest);
       if (quantity <= TOLERANCE) return [];
+      // They may have come by way of another place.
+      const before = way.from === came?.place ? undefined : countedAt(way.from, leg, leftAt, until);
+      const missedAt = [countedAt(source, leg, leftAt, until) ?? before, missedOnWay].flatMap((at) =>
+        at && proves ? [at] : [],
+      );
       const away = Math.min(AWAY.sure, way.away + weight * missedAt.length);
       const lostAt = way.lostAt ?? (away === AWAY.sure ? Math.max(...missedAt) : null);
-      return [{ ...way, quantity, wereSeen: way.wereSeen || wereSeen, away, lostAt }];
+      return [
+        {
+          ...way,
+          quantity,
+          from: missedAt.length > 0 ? '' : way.from,
+          wereSeen: way.wereSeen || wereSeen,
+          away,
+          lostAt,
+        },
+      ];
     });
   }
 
   return legs.flatMap((leg): Missing[] => {
     const { id, leftAt, came, quantity } = leg;
-    addWay(leg, { quantity, began: leftAt, wereSeen: false, away: 0, lostAt: null });
+    addWay(leg, { quantity, from: leg.source, began: leftAt, wereSeen: false, away: 0, lostAt: null });
     const there = places.get(came?.place ?? '')?.moved ?? [];
     const metAt = came ? (countedAt(came.place, leg, came.at, Infinity) ?? Infinity) : leftAt + SEEN_AFTER_MS;
     let index = came ? there.findIndex((row) => row.id === came.id) : there.length;
@@ -256,7 +290,7 @@ function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders =
     for (const other of next) {
       if (other.leftAt >= metAt) return [];
       for (const way of waysOn(leg, stayUntil(other.leftAt), other.leftAt))
-        addWay(other, { ...way, quantity: Math.min(way.quantity, other.quantity) });
+        addWay(other, { ...way, from: way.from || other.source, quantity: Math.min(way.quantity, other.quantity) });
     }
     if (metAt <= now) return [];
     const [lost] = waysOn(leg, stayUntil(now + 1), now)
