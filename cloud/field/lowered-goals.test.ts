@@ -19,3 +19,19 @@ test.each([
   const owner = await cloud.signIn('abena');
   for (const reader of [owner, manager]) expect((await readBy(reader)).some((text) => /Yaw/.test(text))).toBe(isTold);
 });
+
+test.each([
+  ['get lower ones of their own', undefined, 100_000, true],
+  ['get higher ones of their own', undefined, 9_000_000, false],
+  ['lose higher ones of their own', 9_000_000, undefined, true],
+])(
+  'so are the goals of a Sales Rep who shares those of the team, or will: they %s',
+  async (_, before, after, isTold) => {
+    const path = `/stores/${manager.storeId}/field-plan/targets`;
+    for (const sales_cents of [before, after]) {
+      const agents = sales_cents === undefined ? [] : [{ agent_user_id: rep.userId, sales_cents }];
+      await manager.succeed('PUT', path, { month: monthIn(0), default: { sales_cents: 2_500_000 }, agents });
+    }
+    expect((await readBy(manager)).some((text) => /Yaw/.test(text))).toBe(isTold);
+  },
+);

@@ -1,10 +1,13 @@
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
+import { enteredColumns } from '../core/tables.ts';
 import type { WorkCall } from '../members/entries.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { valueText } from '../messages/overruled.ts';
 import { tellOf } from '../messages/send.ts';
+
+export const GOALS = enteredColumns('agent_targets');
 
 /**
  * Call with the goals of a month as they were and as they are, by Sales Rep; those of the team stand under null. People are paid
@@ -19,11 +22,14 @@ export function tellOfLoweredGoals(
   const { id: store_id, timezone } = actor.store;
   // Those of a month to come are still being made.
   if (monthStart > businessDateInTimezone(cloud.now(), timezone)) return;
-  for (const [rep, goals] of before) {
-    const now = after.get(rep) ?? {};
-    const lowered = Object.keys(goals).filter(
-      (goal) => (firstNumber(now[goal]) ?? 0) < (firstNumber(goals[goal]) ?? 0),
-    );
+  const team = before.get(null);
+  for (const rep of new Set([...before.keys(), ...after.keys()])) {
+    // Without a goal of their own, a rep has the team's.
+    const [goals, now] = [before, after].map((plan): JsonRecord => {
+      const own = plan.get(rep);
+      return Object.fromEntries(GOALS.map((goal) => [goal, firstNumber(own?.[goal], rep && team?.[goal])]));
+    }) as [JsonRecord, JsonRecord];
+    const lowered = GOALS.filter((goal) => (firstNumber(now[goal]) ?? 0) < (firstNumber(goals[goal]) ?? 0));
     if (lowered.length === 0) continue;
     const textOf = (goal: string, row: JsonRecord) =>
       valueText(cloud, store_id, 'agent_targets', goal, { [goal]: firstNumber(row[goal]) }) ?? 'none';

@@ -9,16 +9,14 @@ import { withLoaded } from '../core/field-changes.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
-import { enteredColumns, type Row } from '../core/tables.ts';
+import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { planCalls } from './calls.ts';
 import { monthStartOf, productPlan, saveProductPlan } from './focus-products.ts';
-import { tellOfLoweredGoals } from './lowered-goals.ts';
+import { GOALS, tellOfLoweredGoals } from './lowered-goals.ts';
 import { readRound, saveRound } from './rounds.ts';
-
-const GOALS = enteredColumns('agent_targets');
 
 const outletOf = (call: WorkCall): string => call.actor.store.id;
 
