@@ -1,11 +1,12 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { IS_UNKNOWN_CARD_PAYMENT } from '#lib/trade/money/facts-from-notes.ts';
 import { isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
-import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
+import { voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { movesBalanceSql, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { moveAside, remove, save } from '../core/rows.ts';
+import { moveAside, remove, save, survivorId } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { renameNews } from '../messages/gathered.ts';
 
@@ -40,6 +41,19 @@ export const isOtherEntry = (
 export function entryOf(cloud: Cloud, fact: Patch<'credit_transactions'> & { id: string; store_id: string }) {
   const known = cloud.db.get('credit_transactions', fact.id);
   return known && !isOtherEntry(known, fact) ? known : undefined;
+}
+
+/** What a void's till has put on the account of its customer. Such rows name no other sale. */
+export function rowsOfVoid(
+  cloud: Cloud,
+  sale: { id: string; store_id: string; customer_id: string | null },
+): LedgerRow[] {
+  const { id: saleId, store_id } = sale;
+  const holderOf = ({ customer_id }: { customer_id: string | null }) => survivorId(cloud, 'customers', customer_id);
+  return VOID_PARTS.flatMap((part) => {
+    const row = entryOf(cloud, { id: voidReversalIdForSale(saleId, part), store_id, type: 'adjustment' });
+    return row && [null, saleId].includes(row.transaction_id) && holderOf(row) === holderOf(sale) ? [row] : [];
+  });
 }
 
 /** With what it pays, and what is still to be told of it. */

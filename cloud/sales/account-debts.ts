@@ -96,6 +96,10 @@ export function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): 
   return customer && !isWalkInCustomer(customer) && customer.store_id === store_id ? customer : undefined;
 }
 
+/** What the cloud has booked for a debt that its till has not sent yet. */
+export const standInFor = (cloud: Cloud, { id, store_id }: { id: string; store_id: string }): LedgerRow | undefined =>
+  entryOf(cloud, { id: missingDebtIdForSale(id), store_id, type: 'debit', transaction_id: id });
+
 function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
   const holder = accountHolderOf(cloud, sale);
   if (!holder) return;
@@ -125,7 +129,7 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
 function evenOutStandIn(cloud: Cloud, saleId: string | null, isDue: boolean): void {
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
   if (!sale || !tender?.account_cents) return;
-  const standIn = entryOf(cloud, { id: missingDebtIdForSale(sale.id), store_id: sale.store_id });
+  const standIn = standInFor(cloud, sale);
   const debts = debtsOf(cloud, sale.id);
   const missingCents = () => Math.max(0, leftCents(cloud, sale) - bookedCents(debts));
   if (missingCents() > 0 && !standIn && !isDue) return;

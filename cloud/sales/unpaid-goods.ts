@@ -3,8 +3,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS } from '#lib/time.ts';
-import { voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
-import { creditRowBalanceAmount, movesBalanceSql, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
+import { creditRowBalanceAmount, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import { bookMoney } from '#lib/trade/money/money-book.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
@@ -15,7 +14,7 @@ import { isWalkInSql } from '#lib/trade/people/walk-in.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { entryOf } from '../customers/ledger.ts';
+import { rowsOfVoid } from '../customers/ledger.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
@@ -49,10 +48,8 @@ const BY_PROVIDER = `SELECT total(max(0, paid - booked)) FROM (SELECT total(c.am
     (SELECT 1 FROM credit_transactions e WHERE e.transaction_id = @id AND e.request_key = c.id) GROUP BY c.method)`;
 
 /** Rows of a void name no sale. */
-function chargedByVoidCents(cloud: Cloud, { id, store_id }: Row<'transactions'>): number {
-  const rows = VOID_PARTS.flatMap((part) => entryOf(cloud, { id: voidReversalIdForSale(id, part), store_id }) ?? []);
-  return sumBy(rows, (row) => (row.transaction_id === id ? 0 : creditRowBalanceAmount(row)));
-}
+const chargedByVoidCents = (cloud: Cloud, sale: Row<'transactions'>): number =>
+  sumBy(rowsOfVoid(cloud, sale), (row) => (row.transaction_id === sale.id ? 0 : creditRowBalanceAmount(row)));
 
 /**
  * The sales among these that don't come out even. By the money book and the accounts alone: `sale-money.ts` goes by what a

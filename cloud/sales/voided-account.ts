@@ -16,7 +16,7 @@ import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
+import { entriesNaming, entryOf, type LedgerRow, rowsOfVoid, saveLedgerRow } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { flagCharges } from './paid-twice.ts';
@@ -70,16 +70,11 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
     ? 0
     : sumBy(brought, ({ way, isLater, cents }) => (isLater || way === 'store_credit' ? 0 : cents));
   // Its till's own rows name no sale, and may do so all the same.
-  const ownIds = VOID_PARTS.map((part) => voidReversalIdForSale(sale.id, part));
+  const takenOff = rowsOfVoid(cloud, sale);
+  const otherIds = [...takenOff.map(({ id }) => id), missingVoidIdForSale(sale.id)];
   const charged = entriesNaming(cloud, sale.id).filter(
-    (row) =>
-      !PAYMENT_ENTRIES.includes(row.type) &&
-      !isCausedBy(row, 'refunded_twice') &&
-      ![...ownIds, missingVoidIdForSale(sale.id)].includes(row.id),
+    (row) => !PAYMENT_ENTRIES.includes(row.type) && !isCausedBy(row, 'refunded_twice') && !otherIds.includes(row.id),
   );
-  const takenOff = ownIds
-    .flatMap((id) => entryOf(cloud, { id, store_id: sale.store_id }) ?? [])
-    .filter(({ type }) => !PAYMENT_ENTRIES.includes(type));
   // Returns that its till had not heard of are out twice: a case of their own, as far as the void has paid out money too.
   const [paidOut, heardCents] = [paidOutCents([ways]), heardRefundCents(noted, refundedCents)];
   const paidBack = heardCents + Math.max(paidOut, refundedCents - heardCents);

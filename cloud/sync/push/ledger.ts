@@ -7,7 +7,6 @@ import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
   decidedRefundCreditId,
-  missingDebtIdForSale,
   returnClearedDebtId,
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
@@ -24,12 +23,12 @@ import { pick, requireNumber } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { cutCents, entriesNaming, entryOf, freeSaleId, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { cutCents, entriesNaming, freeSaleId, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { noteEarlierDebt } from '../../messages/earlier-figures.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
-import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
+import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount, standInFor } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
 import { evenOutMissingCredit } from '../../sales/off-the-debt.ts';
@@ -370,7 +369,7 @@ const CREDITED_AT = `SELECT max(${CAME_IN_AT}) FROM credit_transactions entry WH
  */
 function chargedAt(authored: AuthoredOperation, saleId: string | null, sentAt: unknown): unknown {
   const { cloud, actor, clockAheadMs } = authored;
-  const standIn = saleId && entryOf(cloud, { id: missingDebtIdForSale(saleId), store_id: actor.store.id });
+  const standIn = saleId && standInFor(cloud, { id: saleId, store_id: actor.store.id });
   const isNewer = standIn && !standIn.deleted_at && timeHere(cloud, sentAt, clockAheadMs) > standIn.created_at;
   if (isNewer) return standIn.created_at;
   const corrected = correctedTime(authored, saleId, sentAt);
