@@ -34,6 +34,7 @@ const message = record('Message', {
       'lowered_goals',
       'given_credit',
       'lost_money',
+      'written_off',
       'deleted_sales',
       'withdrawn_goods',
       'packed_short',

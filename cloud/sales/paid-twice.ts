@@ -1,11 +1,15 @@
 // Cash that two tills handed back for the same thing, or were paid for it. It stays an open case of the transaction until a person closes it.
+import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { displayName, leadersOf } from '../members/members.ts';
+import { tellOf } from '../messages/send.ts';
 
 interface Again {
   at: unknown;
@@ -49,9 +53,29 @@ export function flagCharges(cloud: Cloud, sale_id: string, cents: number): numbe
   return cents - left;
 }
 
-export function closePaidTwice(cloud: Cloud, { id, metadata }: Row<'transactions'>, closing: unknown): void {
-  const known = asRecord(metadata);
+/** The money is gone for good, and its case no longer asks for it. Somebody else may have closed that on a manager's till. */
+function tellOfWrittenOff(cloud: Cloud, before: Row<'transactions'>, after: Row<'transactions'>): void {
+  const store = cloud.db.get('stores', before.store_id);
+  const open = paidTwiceOf(before).flatMap(({ at, closed }) => (closed ? [] : at));
+  for (const { at, cents, byCustomer, closed } of paidTwiceOf(after)) {
+    if (!store || byCustomer || closed?.how !== 'written_off' || !open.includes(at)) continue;
+    const deed = {
+      store_id: store.id,
+      by: cloud.userId,
+      type: 'written_off',
+      subject: `Cash written off by ${displayName(cloud, cloud.userId)}`,
+      body: 'Two tills had paid this out for the same thing, and it has not come back. Please see whether it is right to let it go.',
+      at: cloud.nowIso(),
+      line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(before.payment_ref ?? before.id, null)}, handed out by ${displayName(cloud, before.cashier_id)}`,
+    };
+    tellOf(cloud, deed, leadersOf(cloud, store.id));
+  }
+}
+
+export function closePaidTwice(cloud: Cloud, before: Row<'transactions'>, closing: unknown): void {
+  const known = asRecord(before.metadata);
   if (!known.paidTwice) return;
   const paidTwice = withPaidTwiceClosed(known.paidTwice, closing);
-  save(cloud, 'transactions', { id, metadata: { ...known, paidTwice } }, { touch: true });
+  const after = save(cloud, 'transactions', { id: before.id, metadata: { ...known, paidTwice } }, { touch: true });
+  tellOfWrittenOff(cloud, before, after);
 }
