@@ -606,7 +606,7 @@ test('nor by a wallet that a call asks for, or from a phone that was never in to
   await pass(24);
   await rep.push();
   const told = (await messages()).filter(({ type }) => type === 'earlier_cash');
-  expect(told).toMatchObject([{ body: expect.stringContaining('work on 2 visits (Yaw') }]);
+  expect(told).toMatchObject([{ body: expect.stringContaining('2 visits (Yaw') }]);
 });
 
 test('what a phone without a network did on a visit counts there, and nobody is bothered', async () => {
@@ -658,27 +658,27 @@ describe('a phone on which a Sales Rep signed in once, and that had no network s
     const day = { agent_user_id, status: 'checked_out', checkin_at: at, checkout_at: ago(hours - 1) };
     const onVisit = { fulfillment_status: 'delivered', fulfillment_visit_id: 'visit', metadata: { deliveredAt: at } };
     return {
-      'work on 1 visit': ended('another', hours),
-      'start of 1 working day': operation('agent_duty_sessions', day),
-      'entry of 1 customer': operation('customers', { name: 'Made Up', phone: '0244000777', created_at: at }),
-      'booking, delivery or change of 1 order': sale('booked', 100, {
+      '1 visit': ended('another', hours),
+      '1 working day': operation('agent_duty_sessions', day),
+      '1 new customer': operation('customers', { name: 'Made Up', phone: '0244000777', created_at: at }),
+      '1 order booked, delivered or changed': sale('booked', 100, {
         ...AT_DOOR,
         ...AKUA,
         visit_id: 'visit',
         created_at: at,
       }),
-      'change of 1 order': change('order', onVisit),
+      'order booked, delivered or changed (Yaw': change('order', onVisit),
     };
   };
 
   type Work = keyof ReturnType<typeof workOf>;
 
   test.each<Work>([
-    'work on 1 visit',
-    'start of 1 working day',
-    'entry of 1 customer',
-    'booking, delivery or change of 1 order',
-    'change of 1 order',
+    '1 visit',
+    '1 working day',
+    '1 new customer',
+    '1 order booked, delivered or changed',
+    'order booked, delivered or changed (Yaw',
   ])('adds nothing unread to a month that is over: %s', async (what) => {
     await later(LAST_MONTH);
     expect(await areTaken(silent, workOf(LAST_MONTH + 5)[what])).toEqual([true]);
@@ -693,7 +693,9 @@ describe('a phone on which a Sales Rep signed in once, and that had no network s
     await silent.push(sale('booked', 5, { ...AT_DOOR, ...AKUA, ...named }), visit('today'));
     await pass(24);
     await rep.push();
-    expect(await messages()).toMatchObject([{ body: expect.stringContaining('change of 1 order (Yaw') }]);
+    expect(await messages()).toMatchObject([
+      { body: expect.stringContaining('1 order booked, delivered or changed (Yaw') },
+    ]);
   });
 
   test.each([

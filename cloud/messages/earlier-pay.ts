@@ -16,12 +16,12 @@ import { monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
 import { gather } from './gathered.ts';
 import { isReadMonth } from './read-months.ts';
 
-/** What Sales Reps are paid by, and what has become of it. */
+/** What Sales Reps are paid by, as lines tell of several. */
 const PAID_BY = {
-  customer: 'entry of',
-  order: 'booking, delivery or change of',
-  visit: 'work on',
-  'working day': 'start of',
+  customer: (count: number) => counted(count, 'new customer'),
+  order: (count: number) => `${counted(count, 'order')} booked, delivered or changed`,
+  visit: (count: number) => counted(count, 'visit'),
+  'working day': (count: number) => counted(count, 'working day'),
 };
 
 /**
@@ -78,6 +78,6 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
 }
 
 export const addedPayInWords: InWords = (_, sent) =>
-  [...Map.groupBy(sent, ({ record_id }) => record_id.split(':')[0] as keyof typeof PAID_BY)].map(
-    ([what, { length }]) => `${PAID_BY[what]} ${counted(length, what)}`,
+  [...Map.groupBy(sent, ({ record_id }) => record_id.split(':')[0] as keyof typeof PAID_BY)].map(([what, { length }]) =>
+    PAID_BY[what](length),
   );
