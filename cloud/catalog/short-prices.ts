@@ -2,7 +2,7 @@
 // it, since that was the price.
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, parseTimeMs } from '#lib/time.ts';
 import { type Discount, offerAt } from '#lib/trade/money/product-prices.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -25,19 +25,27 @@ interface Spell {
   cents: number;
   fromMs: number;
   untilMs: number;
+  /** Both changes came in one upload. On their till it may have stood for weeks. */
+  isUnheard?: boolean;
 }
+
+/** Longer than it takes to save an upload. */
+const AT_ONCE_MS = MINUTE_MS;
 
 /** What was new by then was no dearer before. */
 const BEFORE = `SELECT * FROM past_prices WHERE row_id = ? AND id <> ? AND until_ms <= ? AND prices <> 'null'
   ORDER BY until_ms DESC LIMIT 1`;
 
 /** The times of less than a day in which it was cheaper than before and after. An offer may end by itself. */
-function shortSpells(cloud: Cloud, past: Past, now: Discount): Spell[] {
+function shortSpells(cloud: Cloud, past: Past, now: Discount, news: ReadonlySet<string>): Spell[] {
   const before = cloud.db.first<Past>(BEFORE, past.row_id, past.id, past.until_ms);
   const [then, usual] = [lowest(asRecord(past.prices)), lowest(now)];
   const spells: Spell[] = [];
-  if (before && then < Math.min(usual, lowest(asRecord(before.prices))))
-    spells.push({ by: before.user_id, cents: then, fromMs: before.until_ms, untilMs: past.until_ms });
+  if (before && then < Math.min(usual, lowest(asRecord(before.prices)))) {
+    const [fromMs, untilMs] = [before.until_ms, past.until_ms];
+    const isUnheard = news.has(before.id) && untilMs - fromMs < AT_ONCE_MS;
+    spells.push({ by: before.user_id, cents: then, fromMs, untilMs, isUnheard });
+  }
   if (usual < then) {
     const fromMs = Math.max(past.until_ms, parseTimeMs(now.discount_start_date) ?? 0);
     spells.push({ by: past.user_id, cents: usual, fromMs, untilMs: parseTimeMs(now.discount_end_date) ?? Infinity });
@@ -51,23 +59,26 @@ function storeOf(cloud: Cloud, merchantId: string | null, userId: string | null)
 }
 
 /** Whoever put a price back has seen that it was low. The base unit repeats the price of its product. */
-function tellOfChange(cloud: Cloud, past: Past): void {
+function tellOfChange(cloud: Cloud, past: Past, news: ReadonlySet<string>): void {
   const row = pricedRow(cloud, past.row_id);
   const product = cloud.db.get('products', firstText(row?.product_id, row?.id));
   const isRepeated = past.row_id.startsWith('product_uom_stacks:') && row?.uom_id === product?.base_uom_id;
   if (!row || !product || isRepeated) return;
-  for (const { by, cents, fromMs, untilMs } of shortSpells(cloud, past, row)) {
+  for (const { by, cents, fromMs, untilMs, isUnheard } of shortSpells(cloud, past, row, news)) {
     const store = storeOf(cloud, product.merchant_id, by);
     if (!store) continue;
     const name = displayName(cloud, by);
     const [from, until] = [fromMs, untilMs].map((ms) => formatStoreDateTime(ms, store.timezone));
+    const when = isUnheard
+      ? `until ${until}, for a moment or on a till without a network`
+      : `from ${from} until ${until}`;
     const deed = {
       store_id: store.id,
       by,
       type: 'short_prices',
-      subject: `Low prices for a short time, by ${name}`,
-      body: `${name} made these cheaper for less than a day. Please see what was sold in that time, and to whom.`,
-      line: `${product.name}: ${formatCurrency(cents, store.currency_code)} from ${from} until ${until}`,
+      subject: `Lower prices for a time, by ${name}`,
+      body: `${name} made these cheaper for a time. Please see what was sold then, and to whom.`,
+      line: `${product.name}: ${formatCurrency(cents, store.currency_code)} ${when}`,
     };
     const readers = othersInCharge(cloud, store.id, by);
     tellOf(
@@ -83,5 +94,6 @@ export function tellOfShortPrices(cloud: Cloud): void {
   const changes = cloud.db.all<Past>('SELECT * FROM past_prices WHERE is_news ORDER BY rowid');
   if (changes.length === 0) return;
   cloud.db.run('UPDATE past_prices SET is_news = 0 WHERE is_news');
-  cloud.each(changes, (past) => tellOfChange(cloud, past));
+  const news = new Set(changes.map(({ id }) => id));
+  cloud.each(changes, (past) => tellOfChange(cloud, past, news));
 }

@@ -686,6 +686,20 @@ test('the owner reads which prices a manager has lowered for a short time', asyn
   expect(await told()).toEqual([expect.stringMatching(/Kwabena[^\n]+\n\n[^\n]+: ₵1.00 from [^\n]+ until [^\n]+$/)]);
 });
 
+test('prices that were lower on a till without a network are not said to have been so for a moment only', async () => {
+  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+  await pass(5 * 24);
+  const price = (sell_price_cents: number, hours: number) => ({
+    ...operation('store_product_sell_options', { product_id: RICE, uom_id, sell_price_cents }, 'update'),
+    entity_id: [manager.storeId, RICE, uom_id].join(':'),
+    queued_at: ago(hours),
+  });
+  await areTaken(manager, price(3000, 100), price(3300, 1));
+  expect(await cloud.rows('messages', { type: 'short_prices' })).toMatchObject([
+    { body: expect.stringMatching(/: ₵30.00 until [^\n]+, for a moment or on a till without a network$/) },
+  ]);
+});
+
 describe('goods that were sold before their product came', () => {
   const BASE = demoUnitId('Sachet');
   const unit = (uom_id: string, conversion_factor: number, sell_price_cents: number) =>
