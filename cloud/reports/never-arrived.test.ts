@@ -232,9 +232,11 @@ test.each<[string, Months, number]>([
 );
 
 test.each([
-  ['on the floor whenever it is counted', true, 50],
-  ['there when it is counted', false, 0],
-])('goods of a warehouse that is counted each quarter are %s', async (_, isMissed, expected) => {
+  ['on the floor whenever it is counted', 0, 50],
+  ['on the floor days before it is counted', 4, 50],
+  ['there when it is counted', null, 0],
+])('goods of a warehouse that is counted each quarter are %s', async (_, daysBefore, expected) => {
+  const isMissed = daysBefore !== null;
   let keeper = await signInKeeper();
   const shop = floorId(manager.storeId);
   const send = async (source_location_id: string, destination_location_id: string) => {
@@ -249,6 +251,7 @@ test.each([
     await count(shop);
     if (month % 3 === 0) {
       if (isMissed) await send(warehouse, shop);
+      await pass((daysBefore ?? 0) * 24);
       await count(warehouse);
       if (isMissed) await send(shop, warehouse);
     }
@@ -352,6 +355,19 @@ describe('in isolation', () => {
     expect(await lost()).toBe(50);
     await take(manager, 'release', 40);
     expect(await lost()).toBe(10);
+  });
+
+  test('goods that are isolated before each count of their floor, and released after it, are lost', async () => {
+    for (let month = 0; month < 3; month++) {
+      const keeper = month ? await cloud.signIn('esi') : await signInKeeper();
+      await keeper.push(...isolate(50));
+      await pass(11 * 24);
+      await count(floorId(manager.storeId));
+      await pass(24);
+      await take(await cloud.signIn('esi'), 'release', 50);
+      await pass(18 * 24);
+    }
+    expect(await lost()).toBe(50);
   });
 
   const countAside = (till: TestTill, counted_quantity: number) =>

@@ -338,22 +338,27 @@ function leftAsideOf(movements: Movement[], now: number): Missing[] {
   return missing;
 }
 
-/** Goods that leave a place just before somebody counts it, and are back soon after, the last two times. */
+/** Goods often leave a depot in the week before its count, but hardly ever come back in the week after. */
+const AROUND_COUNT_MS = 7 * DAY_MS;
+/** Of what is isolated hardly anything does. */
+const ASIDE_AROUND_MS = 28 * DAY_MS;
+
+const isAround = ({ came }: Leg, ms: number): boolean =>
+  ms > 0 &&
+  ms < (came?.is_isolated || came?.reference_type === 'isolation_release' ? ASIDE_AROUND_MS : AROUND_COUNT_MS);
+
+/** Goods that leave a place before somebody counts it, and are back soon after, the last two times. */
 function awayAtCountsOf(movements: Movement[], vans: Vans): Missing[] {
   const legs = legsOf(movements).filter(({ source, came }) => came && !vans.has(source) && !vans.has(came.place));
   const counts = movements.filter(({ reference_type }) => reference_type === 'count');
   return [...Map.groupBy(counts, ({ place }) => place)].flatMap(([place, counted]) => {
     const last = counted.at(-1);
-    const before = counted.findLast(({ at }) => at < Number(last?.at) - 2 * SEEN_AFTER_MS);
+    const before = counted.findLast(({ at }) => at < Number(last?.at) - 2 * AROUND_COUNT_MS);
     const [first, second] = [before, last].map((count) => {
       const { at: time = 0, adjusted_by } = count ?? {};
       const others = legs.filter(({ sender }) => sender !== adjusted_by);
-      const left = others.filter(
-        ({ source, leftAt }) => source === place && leftAt < time && time - leftAt < SEEN_AFTER_MS,
-      );
-      const back = others.filter(
-        ({ came }) => came?.place === place && came.at > time && came.at - time < SEEN_AFTER_MS,
-      );
+      const left = others.filter((leg) => leg.source === place && isAround(leg, time - leg.leftAt));
+      const back = others.filter((leg) => leg.came?.place === place && isAround(leg, leg.came.at - time));
       const quantity = Math.min(...[left, back].map((moved) => sumBy(moved, (leg) => leg.quantity)));
       return { quantity, id: back[0]?.id ?? '', at: back[0]?.came?.at ?? 0 };
     });

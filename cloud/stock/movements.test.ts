@@ -638,16 +638,16 @@ describe('in a van for three months', () => {
     for (const step of ['ship', 'receive']) await manager.succeed('POST', `/transfers/${id}/${step}`);
   };
   const load = () => send(floorId(manager.storeId), vanId);
-  const count = async (product_id: string, counted_quantity: number) => {
-    keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+  const count = (till: TestTill, product_id: string, counted_quantity: number) => {
     const metadata = { counted_quantity, counted_at: ago(0) };
-    await keeper.push(movement(0, { product_id, location_id: vanId, adjustment_type: 'recount', metadata }));
+    return till.push(movement(0, { product_id, location_id: vanId, adjustment_type: 'recount', metadata }));
   };
 
   test.each<[string, () => unknown, boolean]>([
     ['nobody has counted', () => null, true],
-    ['somebody else has counted', () => count(RICE, 50), false],
-    ['nobody has counted, but others beside them', () => count(demoProductId('NP-158'), 0), true],
+    ['the manager has counted', () => count(manager, RICE, 50), false],
+    ['a storekeeper has counted', async () => count(await cloud.signIn('esi'), RICE, 50), true],
+    ['nobody has counted, but others beside them', () => count(manager, demoProductId('NP-158'), 0), true],
     ['were out of it on the very day', () => send(vanId, floorId(manager.storeId)), true],
   ])('goods that %s are read about, or not', async (_, meanwhile, isTold) => {
     await load();

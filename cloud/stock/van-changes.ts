@@ -8,7 +8,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
@@ -32,7 +32,7 @@ function tellOfOversold(cloud: Cloud, store_id: string, by: string, at: string, 
 const COUNTED_WITHIN_MS = 91 * DAY_MS;
 
 const COUNTED = `SELECT 1 FROM inventory_adjustments WHERE product_id = ? AND store_id = ? AND location_id = ?
-  AND created_at >= ? AND reference_type = 'count' AND adjusted_by IS NOT ? AND adjusted_by IS NOT ? LIMIT 1`;
+  AND created_at >= ? AND reference_type = 'count' AND adjusted_by IN (SELECT value FROM json_each(?)) LIMIT 1`;
 
 /** A van is out whenever its outlet counts. So whatever somebody says to be in there would never be missed. */
 export function tellOfUncountedVans(cloud: Cloud, news: News[]): void {
@@ -41,13 +41,14 @@ export function tellOfUncountedVans(cloud: Cloud, news: News[]): void {
   if (!van || !store || van.deleted_at) return;
   const since = toIso(cloud.now() - COUNTED_WITHIN_MS);
   const driver = van.assigned_user_id;
+  // Two friends could count for each other what neither has.
+  const leaders = JSON.stringify(leadersOf(cloud, store.id).map(({ user_id }) => user_id));
   const goods = news.flatMap(({ amount, words, ...loaded }) => {
     const product = cloud.db.get('products', loaded.record_id.split(':')[1]);
     if (!product || product.deleted_at) return [];
     const held = cloud.db.find('inventory_balances', { product_id: product.id, location_id: van.id });
     const quantity = held?.quantity_base ?? 0;
-    const isTold =
-      quantity > 0 && !cloud.db.first(COUNTED, product.id, store.id, van.id, since, driver, loaded.user_id);
+    const isTold = quantity > 0 && !cloud.db.first(COUNTED, product.id, store.id, van.id, since, leaders);
     // Whoever knows that day could take them off the van's record for it.
     gather(cloud, loaded, isTold ? COUNTED_WITHIN_MS : 7 * DAY_MS);
     const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
@@ -58,8 +59,8 @@ export function tellOfUncountedVans(cloud: Cloud, news: News[]): void {
     store_id: store.id,
     by: driver,
     type: 'van_uncounted',
-    subject: 'Goods in vans that nobody has counted for three months',
-    body: 'Only those who drive or load these vans have counted these goods. Please see whether they are there, on a day that nobody knows beforehand.',
+    subject: 'Goods in vans that you have not counted for three months',
+    body: 'Nobody who runs the outlet has counted these goods for three months. Please see whether they are there, on a day that nobody knows beforehand.',
     line: `${van.name}${driver ? ` (${displayName(cloud, driver)})` : ''}: ${goods.join('; ')}`,
   });
 }
