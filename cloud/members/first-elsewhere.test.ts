@@ -16,8 +16,8 @@ test.each([
     await cashier.succeed('POST', `/stores/${store.id}/staff/create-member`, hired);
     storeId = store.id;
   }
-  await cloud.succeed('POST', '/auth/login-passcode', { phone, passcode, storeId }, { 'X-Device-Id': device });
   const before = (await readBy(manager, 'new_places')).length;
+  await cloud.succeed('POST', '/auth/login-passcode', { phone, passcode, storeId }, { 'X-Device-Id': device });
   await cloud.signIn('kwabena', 'adum', device);
   expect((await readBy(manager, 'new_places')).length - before, where).toBe(count);
 });

@@ -6,7 +6,7 @@ import type { Row } from '../core/tables.ts';
 import { findDevice, isSameDevice } from '../devices/admission.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
-import { membershipOf } from './access.ts';
+import { activeMemberships, membershipOf } from './access.ts';
 import { displayName, leadersOf } from './members.ts';
 import { type Place, signInsNear } from './sign-ins.ts';
 
@@ -47,17 +47,31 @@ function tellOfPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof 
   tellOf(cloud, deed, leadersOf(cloud, store_id));
 }
 
+/**
+ * The outlet of the session and, on a device that is new to this person, one of each other business in which they run an
+ * outlet: a passcode opens them all, whichever the session names.
+ */
+function openedBy(cloud: Cloud, { user_id, store_id, device_id }: Row<'sessions'>): string[] {
+  const merchantOf = (id: string | null) => cloud.db.get('stores', id)?.merchant_id;
+  const isKnown = cloud.db.where('sign_ins', { user_id }).some((place) => isSameDevice(place.device_id, device_id));
+  const led = isKnown ? [] : activeMemberships(cloud, user_id).filter(({ role }) => RUNS_OUTLET.includes(role));
+  const ids = [...(store_id ? [store_id] : []), ...led.map((member) => member.store_id)];
+  return ids.filter((id, index) => ids.findIndex((other) => merchantOf(other) === merchantOf(id)) === index);
+}
+
 /** Call before a sign-in is noted. A till of an earlier version names itself only in its next request. */
 export function tellOfNewPlace(cloud: Cloud, session: Row<'sessions'>): void {
-  const { id: record_id, user_id, store_id, device_id } = session;
-  const news = { kind: 'unnamed_places', record_id, user_id, about: '', at: cloud.nowIso() };
-  if (device_id) tellOfPlace(cloud, session);
-  else if (store_id) gather(cloud, { ...news, store_id }, HOUR_MS);
+  const { id, user_id, device_id } = session;
+  const news = { kind: 'unnamed_places', user_id, about: '', at: cloud.nowIso() };
+  for (const store_id of openedBy(cloud, session)) {
+    if (device_id) tellOfPlace(cloud, { ...session, store_id });
+    else gather(cloud, { ...news, record_id: `${id}:${store_id}`, store_id }, HOUR_MS);
+  }
 }
 
 export function tellOfUnnamedPlaces(cloud: Cloud, news: News[]): void {
-  for (const { record_id, at } of news) {
-    const session = cloud.db.get('sessions', record_id);
-    if (session && !session.device_id) tellOfPlace(cloud, session, at);
+  for (const { record_id, store_id, at } of news) {
+    const session = cloud.db.get('sessions', record_id.split(':')[0] ?? null);
+    if (session && !session.device_id) tellOfPlace(cloud, { ...session, store_id }, at);
   }
 }
