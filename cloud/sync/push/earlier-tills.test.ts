@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { DAY_MS } from '#lib/time.ts';
 import { demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '../../../tests/support/cloud-calls.ts';
+import { operation } from '../../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
 const RICE = demoProductId('NP-101');
@@ -91,4 +92,23 @@ test('so does one of build 0dc897bb, with what its people did beside selling', a
   expect(await riceOnFloor()).toBe(before + 16);
   await cloud.advanceClock(4 * DAY_MS);
   expect(await toldOwner()).toEqual(['earlier_cash']);
+});
+
+test('what a manager changed of the range on a till of build 76ab844c comes in beside what the owner did meanwhile', async () => {
+  const owner = await cloud.signIn('abena');
+  await owner.push(operation('global_units', { name: 'Basin' }));
+  await bringIn('76ab844c');
+  const [gari] = await cloud.rows('products', { name: 'Gari' });
+  expect(gari).toMatchObject({ price_cents: 1550, cost_cents: 1000, barcode: '6001001' });
+  // 40 at first, three and a basin of ten sold, then two more.
+  expect(await cloud.rows('inventory', { product_id: gari.id })).toMatchObject([{ quantity: 25 }]);
+  const packs = await cloud.rows('product_uom_stacks', { product_id: gari.id, deleted_at: null });
+  expect(packs.map(({ sell_price_cents }) => sell_price_cents).sort()).toEqual([14_000, 1550]);
+  expect(await cloud.rows('product_price_tiers', { product_id: gari.id })).toMatchObject([{ unit_price_cents: 1400 }]);
+  expect((await cloud.rows('product_categories', { name: 'Takeaway' })).length).toBe(1);
+  expect(await cloud.rows('store_settings', { store_id: owner.storeId })).toMatchObject([{ auto_lock_minutes: 7 }]);
+  await cloud.advanceClock(4 * DAY_MS);
+  expect(await toldOwner()).not.toContain('short_prices');
+  const [{ body }] = await cloud.rows('messages', { type: 'earlier_cash' });
+  expect(body).not.toContain('too cheap');
 });
