@@ -157,6 +157,8 @@ interface Missing {
   at: number;
   /** On record. */
   place?: string | undefined;
+  /** The day on which they went there. */
+  sentOn?: number;
 }
 
 const mostFirst = (a: Missing, b: Missing): number => b.quantity - a.quantity || a.at - b.at;
@@ -298,7 +300,7 @@ function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders =
       .flatMap((way) => {
         const isOnRoad = !isOfLeaders && !way.wereSeen && now - way.began > LOST_AFTER_MS;
         const at = way.lostAt ?? (isOnRoad ? way.began + LOST_AFTER_MS : null);
-        return at === null ? [] : { id, quantity: way.quantity, at, place: came?.place };
+        return at === null ? [] : { id, quantity: way.quantity, at, place: came?.place, sentOn: dayOf(leftAt) };
       })
       .sort(mostFirst);
     return lost ? [lost] : [];
@@ -391,8 +393,12 @@ export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, 
       // What lies in isolation is named already.
       .filter(({ place }) => !isolated.has([id, place].join()))
       .sort(mostFirst);
-    // They may have come with any of several transfers.
-    return gone.slice(0, 1);
+    // They may have come with any of several transfers, but those of one day were one.
+    const [first, ...others] = gone.filter(({ id }, index) => gone.findIndex((other) => other.id === id) === index);
+    const parts = others.filter(
+      ({ place, at, sentOn }) => place === first?.place && at === first?.at && sentOn === first.sentOn,
+    );
+    return first ? [{ ...first, quantity: first.quantity + sumBy(parts, ({ quantity }) => quantity) }] : [];
   });
   return new Map([...aside, ...missing].map(({ id, quantity, at }) => [id, { quantity, at: toIso(at) }]));
 }
