@@ -5,6 +5,7 @@ import { cors } from 'hono/cors';
 import { TrieRouter } from 'hono/router/trie-router';
 import { asRecord, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { bearerOf, requireCaller } from './auth/sessions.ts';
+import { notePacks } from './catalog/cheap-packs.ts';
 import type { OpenCall, Route, Routes } from './core/call.ts';
 import type { Cloud } from './core/cloud.ts';
 import { CLOUD_FAULT, RecordedRefusal, Refusal } from './core/refusal.ts';
@@ -86,6 +87,7 @@ function prepare(route: Route, sent: OpenCall): { run(): unknown; deviceId: stri
   const run = () => {
     const answered = answerForm(asCaller, () => route.answer(asCaller));
     tellOfNewLeaders(call.cloud);
+    notePacks(call.cloud);
     return answered;
   };
   return { run, deviceId, userId };

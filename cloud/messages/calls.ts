@@ -31,6 +31,7 @@ const message = record('Message', {
       'new_places',
       'new_leaders',
       'cheap_terms',
+      'cheap_packs',
       'lowered_goals',
       'given_credit',
       'lost_money',

@@ -1,4 +1,5 @@
 import { asRecord, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { tellOfCheapPacks } from '../../catalog/cheap-packs.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import { tellOfShortPrices } from '../../catalog/short-prices.ts';
 import { tellOfComeTooLate } from '../../catalog/withdrawn-goods.ts';
@@ -88,6 +89,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
     cheap_terms: tellOfCheapTerms,
+    cheap_packs: tellOfCheapPacks,
     van_uncounted: tellOfUncountedVans,
     unnamed_places: tellOfUnnamedPlaces,
   });

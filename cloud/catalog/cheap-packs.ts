@@ -1,0 +1,76 @@
+// A cheap pack that nobody else picks lets whoever sells single units ring them up as that pack, and keep the difference.
+
+import { formatCurrency } from '#lib/money.ts';
+import { quantityText } from '#lib/quantity.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import type { RowChange } from '../core/change-log.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import { activeMemberships } from '../members/access.ts';
+import { displayName, leadersOf } from '../members/members.ts';
+import { gather, type News } from '../messages/gathered.ts';
+import { tellOf } from '../messages/send.ts';
+
+type Unit = Row<'product_uom_stacks'>;
+
+/** At whichever outlet it costs least. Null where it costs what it holds. */
+function leastCents({ db }: Cloud, { product_id, uom_id, sell_price_cents }: Unit): number | null {
+  const own = db.where('store_product_sell_options', { product_id, uom_id }).map((price) => price.sell_price_cents);
+  const prices = [sell_price_cents, ...own].filter((cents) => cents !== null);
+  return prices.length > 0 ? Math.min(...prices) : null;
+}
+
+/** Most packs are a little cheaper than their units, and nobody looks at those. */
+const MOST_OFF = 0.1;
+
+function notePack(cloud: Cloud, { product_id, uom_id }: JsonRecord, user_id: string): void {
+  const unit = cloud.db.find('product_uom_stacks', {
+    product_id: String(product_id),
+    uom_id: String(uom_id),
+    deleted_at: null,
+  });
+  const product = unit && cloud.db.get('products', unit.product_id);
+  const cents = unit ? leastCents(cloud, unit) : null;
+  if (!product || cents === null || uom_id === product.base_uom_id) return;
+  if (cents >= product.price_cents * unit.conversion_factor * (1 - MOST_OFF)) return;
+  const merchantOf = (storeId: string) => cloud.db.get('stores', storeId)?.merchant_id;
+  const member = activeMemberships(cloud, user_id).find(({ store_id }) => merchantOf(store_id) === product.merchant_id);
+  const news = { kind: 'cheap_packs', record_id: unit.id, user_id, about: '', at: cloud.nowIso() };
+  if (member) gather(cloud, { ...news, store_id: member.store_id });
+}
+
+/** Call after each request. What the goods are said to cost may be put right only after that. */
+export function notePacks(cloud: Cloud): void {
+  cloud.logChanges();
+  const isPrice = ({ table }: RowChange) => table === 'product_uom_stacks' || table === 'store_product_sell_options';
+  for (const { row, by } of cloud.changes.filter(isPrice)) if (by) notePack(cloud, row, by);
+}
+
+function textOf(cloud: Cloud, { currency_code }: Row<'stores'>, id: string): string | null {
+  const unit = cloud.db.find('product_uom_stacks', { id, deleted_at: null });
+  const product = unit && cloud.db.find('products', { id: unit.product_id, deleted_at: null });
+  const cents = unit ? leastCents(cloud, unit) : null;
+  // Where single units bring less than they have cost as well, that is no secret.
+  if (!unit || !product?.cost_cents || product.price_cents < product.cost_cents || cents === null) return null;
+  const cost = Math.round(product.cost_cents * unit.conversion_factor);
+  const [paid, bought] = [cents, cost].map((each) => formatCurrency(each, currency_code));
+  return cents < cost
+    ? `${product.name}: ${quantityText(unit.conversion_factor)} for ${paid}, bought at ${bought}`
+    : null;
+}
+
+export function tellOfCheapPacks(cloud: Cloud, news: News[]): void {
+  const [first] = news;
+  const store = cloud.db.get('stores', first?.store_id);
+  const lines = store ? news.flatMap(({ record_id }) => textOf(cloud, store, record_id) ?? []) : [];
+  if (!first || !store || lines.length === 0) return;
+  const deed = {
+    store_id: store.id,
+    by: first.user_id,
+    type: 'cheap_packs',
+    subject: 'Packs that cost less than their goods',
+    body: `These prices are by ${displayName(cloud, first.user_id)}. Single units can be rung up as such a pack, so please see whether they are meant.`,
+    line: lines.join('\n'),
+  };
+  tellOf(cloud, deed, leadersOf(cloud, store.id));
+}
