@@ -172,7 +172,7 @@ interface Months {
   isOrdered?: boolean;
   /** In so many transfers. */
   parts?: number;
-  /** Each part leaves the shop by way of the isolation. */
+  /** They lie in isolation for half an hour before they leave the shop. */
   isAround?: boolean;
   /** Others have lain in isolation since. */
   isAside?: boolean;
@@ -205,8 +205,9 @@ test.each<[string, Months, number]>([
       const [items, isByIsolation] = [[{ product_id: RICE, quantity: 50 / parts }], isAround && from === shop];
       const source_location_id = isByIsolation ? isolationId(manager.storeId) : from;
       const places = { source_location_id, destination_location_id: to };
+      for (let part = 0; part < parts && isByIsolation; part++) await keeper.push(...isolate(50 / parts));
+      if (isByIsolation) await pass(0.5);
       for (let part = 0; part < parts; part++) {
-        if (isByIsolation) await keeper.push(...isolate(50 / parts));
         const { id } = await keeper.succeed('POST', '/transfers', { ...places, items });
         for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
       }
