@@ -753,7 +753,10 @@ test('what a colleague has sold stays theirs, though its payment is said to have
   expect(rows).toMatchObject([{ takings_cents: 16_000 }]);
 });
 
-test('what a colleague has collected stays theirs, though a phone without a network had sold before', async () => {
+test.each([
+  ['had sold before', false],
+  ['had sold before, and says that it was for that', true],
+])('what a colleague has collected stays theirs, though a phone without a network %s', async (_, isClaimed) => {
   const kofi = { customer_id: 'kofi' };
   const sold = (id: string, hours: number, more: JsonRecord = {}) => [
     saleOnAccount(id, 5, { ...kofi, ...more, created_at: ago(hours) }),
@@ -766,9 +769,12 @@ test('what a colleague has collected stays theirs, though a phone without a netw
   await cashier.push(...sold('counter', 1));
   await manager.push(visit('theirs', { ...kofi, agent_user_id: manager.userId }), collected('theirs'));
   await pass(1);
+  const [theirs] = await cloud.rows('credit_transactions', { visit_id: 'theirs' });
+  const share = allocation(theirs?.id, 'van', 16_000, { ...kofi, created_at: theirs?.created_at });
   await silent.push(
     visit('own', { ...kofi, started_at: ago(3) }),
     ...sold('van', 3, { visit_id: 'own' }),
+    ...(isClaimed ? [share] : []),
     collected('own'),
   );
   expect(await takings()).toEqual({ [manager.userId]: 16_000, [rep.userId]: 16_000 });

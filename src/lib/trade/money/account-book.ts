@@ -4,7 +4,7 @@ import type { Book, Watched } from './money-book.ts';
 import { ACCOUNTS_SQL, type AccountRow, PAID_COLUMNS, paidSalesOf } from './paid-sales.ts';
 
 /** Raise it with whatever changes `paidSalesOf`: every file then works its accounts out anew. */
-export const ACCOUNT_RULES = 6;
+export const ACCOUNT_RULES = 7;
 
 const ofCustomer = (row: string) => `${row}.customer_id`;
 
@@ -12,12 +12,14 @@ const ofCustomer = (row: string) => `${row}.customer_id`;
 export const ACCOUNT_PARTS: Record<string, Watched> = {
   credit_transactions: {
     cause: ofCustomer,
-    columns: `id store_id customer_id visit_id transaction_id amount_cents type cause cheque_details created_at
-      deleted_at`.split(/\s+/),
+    columns: `id store_id customer_id visit_id transaction_id amount_cents type cause cheque_details recorded_by
+      created_at deleted_at`.split(/\s+/),
   },
   payment_allocations: {
     cause: ofCustomer,
-    columns: ['customer_id', 'credit_transaction_id', 'sale_id', 'amount_cents', 'status', 'created_at', 'deleted_at'],
+    columns: `customer_id credit_transaction_id sale_id amount_cents status recorded_by created_at deleted_at`.split(
+      ' ',
+    ),
   },
   customers: { cause: (row) => `${row}.id`, columns: ['id', 'store_id', 'credit_balance_cents'] },
   sales: {

@@ -30,8 +30,9 @@ export const CAME_IN_AT = `iif(entry.type IN ${CLEARS_LATER.list}, CASE ${cleari
 const WAITS_FROM = `iif(entry.type IN ${CLEARS_LATER.list},
   strftime('%Y-%m-%dT%H:%M:%fZ', entry.created_at, '-1 minute'), NULL)`;
 
-/** Money is split as it comes in. What it has paid by then stays, whatever somebody says of it later. */
-const SPLIT_AT_ONCE = `share.created_at <= strftime('%Y-%m-%dT%H:%M:%fZ', paid.created_at, '+1 hour')`;
+/** Money is split by whoever takes it, as it comes in. What it has paid by then stays, whatever somebody says of it later. */
+const SPLIT_AT_ONCE = `(share.created_at <= strftime('%Y-%m-%dT%H:%M:%fZ', paid.created_at, '+1 hour')
+  AND COALESCE(share.recorded_by, paid.recorded_by) IS paid.recorded_by)`;
 
 const HAS_GONE_AGAIN = `EXISTS (SELECT 1 FROM money_movements WHERE sale_id = COALESCE(paid.transaction_id, paid.id)
   AND entry_id = paid.id AND kind = 'payment_back')`;

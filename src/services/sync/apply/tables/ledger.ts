@@ -135,7 +135,8 @@ export function upsertAllocationRows(db: LocalDb, table: AllocationTable, rows: 
       updated_at: (row, now) => row.updated_at || row.created_at || now,
       version: (row) => Math.max(1, firstNumber(row.version) ?? 1),
     },
-    skipOnUpdate: ['store_id', 'recorded_by'],
+    skipOnUpdate: ['store_id'],
+    preserveIfMissing: ['recorded_by'],
     blankIsMissing: true,
   });
 }
