@@ -58,15 +58,15 @@ function tellOfWrittenOff(cloud: Cloud, before: Row<'transactions'>, after: Row<
   const store = cloud.db.get('stores', before.store_id);
   const open = paidTwiceOf(before).flatMap(({ at, closed }) => (closed ? [] : at));
   for (const { at, cents, byCustomer, closed } of paidTwiceOf(after)) {
-    if (!store || byCustomer || closed?.how !== 'written_off' || !open.includes(at)) continue;
+    if (!store || closed?.how !== 'written_off' || !open.includes(at)) continue;
     const deed = {
       store_id: store.id,
       by: cloud.userId,
       type: 'written_off',
       subject: `Cash written off by ${displayName(cloud, cloud.userId)}`,
-      body: 'Two tills had paid this out for the same thing, and it has not come back. Please see whether it is right to let it go.',
+      body: 'Two tills had paid out this cash, or been paid it, for one and the same thing. It is now said to be gone, or never to have come in. Please see whether that is right.',
       at: cloud.nowIso(),
-      line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(before.payment_ref ?? before.id, null)}, handed out by ${displayName(cloud, before.cashier_id)}`,
+      line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(before.payment_ref ?? before.id, null)}, ${byCustomer ? 'paid by the customer' : `handed out by ${displayName(cloud, before.cashier_id)}`}`,
     };
     tellOf(cloud, deed, leadersOf(cloud, store.id));
   }
