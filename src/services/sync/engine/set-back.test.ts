@@ -268,7 +268,8 @@ test.each([
   await returnItems({ storeId, saleId: id, items, cashierId: null, reason: 'Damaged' });
   await queueChange('sales', id, { store_id: storeId, notes: 'Ring twice' }, { operation: 'update' });
   for (let cycle = 0; cycle < 8; cycle++) await triggerForegroundSync();
-  expect(await listOpenQueueItems()).toHaveLength(2);
+  // The return with its goods, and the note.
+  expect(await listOpenQueueItems()).toHaveLength(3);
 
   await colleague.push(theirs);
   await sync();
