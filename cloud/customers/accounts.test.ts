@@ -490,8 +490,10 @@ test('whoever gives store credit as a card payment that paid nothing is read abo
   expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+₵160.00 to Akua[^\n]+card payment[^\n]+$/)]);
 });
 
-test('the owner reads of store credit that no return and no void explains', async () => {
+test('all who run the outlet read of store credit that no return and no void explains, whosever till it came from', async () => {
   const owner = await cloud.signIn('abena');
+  const given = async (till: TestTill) =>
+    (await readBy(till)).map((body) => body.match(/(?<=₵)[\d.]+(?= to Akua Donkor)/g)?.join(' '));
   const back = (id: string, saleId: string, how: JsonRecord) => returnOf(saleId, 5, { id, ...AKUA, ...how });
   await cashier.push(
     saleOnAccount('owed', 5),
@@ -518,7 +520,7 @@ test('the owner reads of store credit that no return and no void explains', asyn
   await owner.push(ledgerRow('credit', -700));
   await cloud.advanceClock(HOUR_MS);
   await owner.push();
-  expect(await readBy(owner)).toEqual([]);
+  expect(await given(owner)).toEqual(['7.00']);
   // The sale was paid, and left no debt.
   const neverOwed = { transaction_id: 'paid', cause: 'goods_returned' };
   await manager.push(
@@ -529,11 +531,7 @@ test('the owner reads of store credit that no return and no void explains', asyn
   );
   await cloud.advanceClock(HOUR_MS);
   await owner.push();
-  const [body, ...others] = await readBy(owner);
-  expect(body?.match(/₵[\d.]+ to .*/g)).toEqual(
-    ['₵8.00', '₵8.50', '₵9.00', '₵10.00'].map((sum) => `${sum} to Akua Donkor`),
-  );
-  expect([others, await readBy(manager)]).toEqual([[], []]);
+  for (const leader of [owner, manager]) expect(await given(leader)).toEqual(['8.00 8.50 9.00 10.00', '7.00']);
 });
 
 test('a cheque clears when whoever may say so says it', async () => {

@@ -9,7 +9,7 @@ import { clamp, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { confirmCardPayments, cutCents, entriesNaming, entryOf, type LedgerRow } from '../../customers/ledger.ts';
-import { displayName } from '../../members/members.ts';
+import { displayName, leadersOf } from '../../members/members.ts';
 import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from '../../sales/awaited-rows.ts';
@@ -95,5 +95,6 @@ export function tellOfGivenCredit(cloud: Cloud, [news]: News[]): void {
     at,
     line: `${amount} to ${customer}${reason}`,
   };
-  tellOf(cloud, deed);
+  // No page gives any without a reason, so this may be somebody else's work at a leader's till.
+  tellOf(cloud, deed, leadersOf(cloud, store.id));
 }
