@@ -3,9 +3,10 @@
 import { type Context, Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { TrieRouter } from 'hono/router/trie-router';
-import { asRecord, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { bearerOf, requireCaller } from './auth/sessions.ts';
 import { notePacks } from './catalog/cheap-packs.ts';
+import { parseSent } from './contract/reading.ts';
 import type { OpenCall, Route, Routes } from './core/call.ts';
 import type { Cloud } from './core/cloud.ts';
 import { CLOUD_FAULT, RecordedRefusal, Refusal } from './core/refusal.ts';
@@ -54,23 +55,12 @@ async function readForm(request: Request): Promise<JsonRecord> {
   return body;
 }
 
-/** JSON may hold half a letter, and the database keeps all of those as one: several ids would name one record. */
-const HALF_LETTER = /\\u[dD][89a-fA-F]/;
-
-function withWholeLetters(value: unknown): unknown {
-  if (typeof value === 'string') return value.toWellFormed();
-  if (Array.isArray(value)) return value.map(withWholeLetters);
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name.toWellFormed(), withWholeLetters(each)]));
-}
-
 async function readBody(request: Request): Promise<JsonRecord> {
   if (request.headers.get('Content-Type')?.startsWith('multipart/form-data')) return readForm(request);
   const text = (await readBytes(request, MAX_BODY_BYTES)).toString();
   // Error reports are lines of JSON, not one value.
   if (routePath(request).startsWith('/errors/')) return { text };
-  const sent = text ? parseJson(text) : {};
-  const body = HALF_LETTER.test(text) ? withWholeLetters(sent) : sent;
+  const body = text ? parseSent(text) : {};
   if (body === undefined) throw new Refusal(400, 'This request is not JSON.');
   // The few calls that send a bare list find it under `items`.
   return Array.isArray(body) ? { items: body } : asRecord(body);

@@ -45,8 +45,23 @@ function inOneForm(time: string): string | undefined {
 
 const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && parseTimeMs(text) !== null;
 
+/** JSON may hold half a letter, and the database keeps all of those as one: several ids would name one record. */
+const HALF_LETTER = /\\u[dD][89a-fA-F]/;
+
+function withWholeLetters(value: unknown): unknown {
+  if (typeof value === 'string') return value.toWellFormed();
+  if (Array.isArray(value)) return value.map(withWholeLetters);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name.toWellFormed(), withWholeLetters(each)]));
+}
+
+export function parseSent(text: string): unknown {
+  const sent = parseJson(text);
+  return HALF_LETTER.test(text) ? withWholeLetters(sent) : sent;
+}
+
 /** Structured columns come as what they say, or as the JSON of it. */
-const unpacked = (value: unknown): unknown => (typeof value === 'string' ? parseJson(value) : value);
+const unpacked = (value: unknown): unknown => (typeof value === 'string' ? parseSent(value) : value);
 
 function readList({ items }: JsonRecord): Read {
   const read = readerOf(asRecord(items));
