@@ -21,3 +21,19 @@ test.each([
   const owner = await cloud.signIn('abena');
   for (const reader of [owner, manager]) expect((await readBy(reader)).some((text) => /rice/i.test(text))).toBe(isTold);
 });
+
+test.each([
+  ['much cheaper than its single units', 38_000, 1],
+  ['a little cheaper', 60_000, 0],
+])('where nobody knows what goods have cost, a pack that is %s is read about', async (_, sell_price_cents, count) => {
+  await manager.succeed('PUT', `/products/${RICE}`, { cost_cents: null });
+  const path = `/products/${RICE}/uom-stack`;
+  const stack: { conversion_factor: number }[] = await manager.succeed('GET', path);
+  const changed = stack.map((row) => (row.conversion_factor === 20 ? { ...row, sell_price_cents } : row));
+  await manager.succeed('POST', path, { stack: changed });
+  for (const _ of [1, 2, 3]) {
+    await pass(24);
+    await manager.push();
+  }
+  expect(await readBy(await cloud.signIn('abena'), 'cheap_packs')).toHaveLength(count);
+});

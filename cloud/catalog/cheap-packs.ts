@@ -23,6 +23,10 @@ function leastCents({ db }: Cloud, { product_id, uom_id, sell_price_cents }: Uni
 /** Most packs are a little cheaper than their units, and nobody looks at those. */
 const MOST_OFF = 0.1;
 
+/** Of many goods nobody has entered what they cost. */
+export const isBelowCost = (cents: number, costCents: number | null = 0, publicCents: number | null = 0): boolean =>
+  cents < (costCents || (publicCents ?? 0) * 0.75);
+
 function notePack(cloud: Cloud, { product_id, uom_id }: JsonRecord, user_id: string): void {
   const unit = cloud.db.find('product_uom_stacks', {
     product_id: String(product_id),
@@ -50,12 +54,15 @@ function textOf(cloud: Cloud, { currency_code }: Row<'stores'>, id: string): str
   const unit = cloud.db.find('product_uom_stacks', { id, deleted_at: null });
   const product = unit && cloud.db.find('products', { id: unit.product_id, deleted_at: null });
   const cents = unit ? leastCents(cloud, unit) : null;
+  if (!unit || !product || cents === null) return null;
+  const { cost_cents, price_cents } = product;
   // Where single units bring less than they have cost as well, that is no secret.
-  if (!unit || !product?.cost_cents || product.price_cents < product.cost_cents || cents === null) return null;
-  const cost = Math.round(product.cost_cents * unit.conversion_factor);
-  const [paid, bought] = [cents, cost].map((each) => formatCurrency(each, currency_code));
-  return cents < cost
-    ? `${product.name}: ${quantityText(unit.conversion_factor)} for ${paid}, bought at ${bought}`
+  if (cost_cents && price_cents < cost_cents) return null;
+  const [bought, single] = [cost_cents ?? 0, price_cents].map((each) => Math.round(each * unit.conversion_factor));
+  const money = (each = 0) => formatCurrency(each, currency_code);
+  const other = cost_cents ? `bought at ${money(bought)}` : `${money(single)} one by one`;
+  return isBelowCost(cents, bought, single)
+    ? `${product.name}: ${quantityText(unit.conversion_factor)} for ${money(cents)}, ${other}`
     : null;
 }
 

@@ -2,6 +2,7 @@
 // has set them, as somebody else may have done it on their till.
 
 import { formatCurrency } from '#lib/money.ts';
+import { isBelowCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
@@ -20,15 +21,18 @@ function priceText(cloud: Cloud, store: Row<'stores'>, id: string): string | nul
   const product = cloud.db.get('products', price?.product_id);
   if (!price || !book || !product || product.deleted_at) return null;
   const unit = gridOf(cloud, book.id, store.id)(product).find(({ uom_id }) => uom_id === price.uom_id);
-  const [cents, costCents] = [price.sell_price_cents ?? Infinity, unit?.cost_cents ?? 0];
-  const [paid, cost] = [cents, costCents].map((each) => formatCurrency(each, store.currency_code));
-  return cents < costCents
-    ? `${product.name}, ${unit?.unit_label}: ${paid} in “${book.name}”, bought at ${cost}`
+  const cents = price.sell_price_cents ?? Infinity;
+  const money = (each: number | null = 0) => formatCurrency(each ?? 0, store.currency_code);
+  const other = unit?.cost_cents
+    ? `bought at ${money(unit.cost_cents)}`
+    : `${money(unit?.public_price_cents)} for others`;
+  return isBelowCost(cents, unit?.cost_cents, unit?.public_price_cents)
+    ? `${product.name}, ${unit?.unit_label}: ${money(cents)} in “${book.name}”, ${other}`
     : null;
 }
 
-const LEFT = `SELECT total(price_cents) * (100 - ?) / 100 - total(cost_cents) FROM products
-  WHERE merchant_id = ? AND cost_cents > 0 AND deleted_at IS NULL`;
+const LEFT = `SELECT total(price_cents) * (100 - ?) / 100 - total(coalesce(nullif(cost_cents, 0), price_cents * 0.75))
+  FROM products WHERE merchant_id = ? AND deleted_at IS NULL`;
 
 /** Some goods bring so little that any coupon takes more. */
 function couponText(cloud: Cloud, { merchant_id }: Row<'stores'>, id: string): string | null {
