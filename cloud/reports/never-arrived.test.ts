@@ -231,6 +231,25 @@ test.each<[string, Months, number]>([
   },
 );
 
+test('goods that are put away each night, and are there whenever their floor is counted, are not lost', async () => {
+  const shop = floorId(manager.storeId);
+  const { deviceId } = await signInKeeper();
+  const move = async (source_location_id: string, destination_location_id: string) => {
+    const keeper = await cloud.signIn('esi', 'adum', deviceId);
+    const items = [{ product_id: RICE, quantity: 50 }];
+    const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+    for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+    await pass(12);
+  };
+  for (let night = 0; night < 4; night++) {
+    await move(shop, warehouse);
+    await move(warehouse, shop);
+    if (night % 2 === 0) await count(shop);
+    else await pass(28 * 24);
+  }
+  expect(await lost()).toBe(0);
+});
+
 test.each([
   ['on the floor whenever it is counted', 0, 50],
   ['on the floor days before it is counted', 4, 50],

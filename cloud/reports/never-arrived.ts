@@ -292,7 +292,11 @@ function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders =
     for (const other of next) {
       if (other.leftAt >= metAt) return [];
       for (const way of waysOn(leg, stayUntil(other.leftAt), other.leftAt))
-        addWay(other, { ...way, from: way.from || other.source, quantity: Math.min(way.quantity, other.quantity) });
+        addWay(other, {
+          ...way,
+          from: way.from || other.source,
+          quantity: Math.min(way.quantity, other.quantity),
+        });
     }
     if (metAt <= now) return [];
     const [lost] = waysOn(leg, stayUntil(now + 1), now)
@@ -349,23 +353,40 @@ const isAround = ({ came }: Leg, ms: number): boolean =>
   ms > 0 &&
   ms < (came?.is_isolated || came?.reference_type === 'isolation_release' ? ASIDE_AROUND_MS : AROUND_COUNT_MS);
 
-/** Goods that leave a place before somebody counts it, and are back soon after, the last two times. */
+/**
+ * Goods that are elsewhere when somebody counts their place, and back soon after, the last two times. Some are there by day and
+ * locked away at night: what was counted where they go is not missing.
+ */
 function awayAtCountsOf(movements: Movement[], vans: Vans): Missing[] {
   const legs = legsOf(movements).filter(({ source, came }) => came && !vans.has(source) && !vans.has(came.place));
   const counts = movements.filter(({ reference_type }) => reference_type === 'count');
-  return [...Map.groupBy(counts, ({ place }) => place)].flatMap(([place, counted]) => {
+  const quantityOf = (moved: Leg[]) => sumBy(moved, ({ quantity }) => quantity);
+  const wereMet = ({ came, source, sender }: Leg): boolean => {
+    const goneAt = legs.find((leg) => leg.source === came?.place && leg.came?.place === source && leg.leftAt > came.at);
+    return counts.some(
+      ({ place, at, adjusted_by }) =>
+        place === came?.place && at > came.at && at < (goneAt?.leftAt ?? Infinity) && adjusted_by !== sender,
+    );
+  };
+  const ways = Map.groupBy(legs, ({ source, came }) => [source, came?.place].join());
+  return [...ways.values()].flatMap((there) => {
+    const [place, other] = [there[0]?.source, there[0]?.came?.place];
+    const back = legs.filter((leg) => leg.source === other && leg.came?.place === place);
+    const counted = counts.filter((count) => count.place === place);
     const last = counted.at(-1);
     const before = counted.findLast(({ at }) => at < Number(last?.at) - 2 * AROUND_COUNT_MS);
-    const [first, second] = [before, last].map((count) => {
-      const { at: time = 0, adjusted_by } = count ?? {};
-      const others = legs.filter(({ sender }) => sender !== adjusted_by);
-      const left = others.filter((leg) => leg.source === place && isAround(leg, time - leg.leftAt));
-      const back = others.filter((leg) => leg.came?.place === place && isAround(leg, leg.came.at - time));
-      const quantity = Math.min(...[left, back].map((moved) => sumBy(moved, (leg) => leg.quantity)));
-      return { quantity, id: back[0]?.id ?? '', at: back[0]?.came?.at ?? 0 };
+    if (!last || !before) return [];
+    const away = [before, last].map(({ at, adjusted_by }) => {
+      const isOthers = ({ sender }: Leg) => sender !== adjusted_by;
+      const left = there.filter((leg) => isOthers(leg) && isAround(leg, at - leg.leftAt));
+      const cameBefore = back.filter((leg) => isAround(leg, at - Number(leg.came?.at)));
+      const cameAfter = back.filter((leg) => isOthers(leg) && isAround(leg, Number(leg.came?.at) - at));
+      const quantity = Math.min(quantityOf(left) - quantityOf(cameBefore), quantityOf(cameAfter));
+      return { quantity, id: cameAfter[0]?.id ?? '', at: cameAfter[0]?.came?.at ?? 0 };
     });
-    const quantity = Math.min(first?.quantity ?? 0, second?.quantity ?? 0);
-    return second && quantity > TOLERANCE ? [{ ...second, quantity }] : [];
+    const met = Math.max(0, ...there.filter(wereMet).map(({ quantity }) => quantity));
+    const quantity = Math.min(...away.map((each) => each.quantity)) - met;
+    return quantity > TOLERANCE ? away.slice(1).map((each) => ({ ...each, quantity })) : [];
   });
 }
 
