@@ -376,6 +376,16 @@ describe('in isolation', () => {
     expect(await lost()).toBe(10);
   });
 
+  test('what is damaged each week is lost once, as it is written off', async () => {
+    for (let week = 0; week < 7; week++) {
+      await manager.push(...isolate(3));
+      await pass(5 * 24);
+      if (week < 6) await take(manager, 'write-off', 3, { reason_type: 'damage' });
+      await pass(2 * 24);
+    }
+    expect(await lost()).toBe(18);
+  });
+
   test('goods that are isolated before each count of their floor, and released after it, are lost', async () => {
     for (let month = 0; month < 3; month++) {
       const keeper = month ? await cloud.signIn('esi') : await signInKeeper();

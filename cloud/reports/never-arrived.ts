@@ -157,8 +157,6 @@ interface Missing {
   at: number;
   /** On record. */
   place?: string | undefined;
-  /** The day on which they went there. */
-  sentOn?: number;
 }
 
 const mostFirst = (a: Missing, b: Missing): number => b.quantity - a.quantity || a.at - b.at;
@@ -255,10 +253,12 @@ function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders =
       const quantity = Math.min(way.quantity, lowest);
       if (quantity <= TOLERANCE) return [];
       // They may have come by way of another place.
-      const before = way.from === came?.place ? undefined : countedAt(way.from, leg, leftAt, until);
-      const missedAt = [countedAt(source, leg, leftAt, until) ?? before, missedOnWay].flatMap((at) =>
-        at && proves ? [at] : [],
-      );
+      const before =
+        way.from === came?.place || vans.has(way.from) ? undefined : countedAt(way.from, leg, leftAt, until);
+      const missedAt = [
+        (vans.has(source) ? undefined : countedAt(source, leg, leftAt, until)) ?? before,
+        missedOnWay,
+      ].flatMap((at) => (at && proves ? [at] : []));
       const away = Math.min(AWAY.sure, way.away + weight * missedAt.length);
       const lostAt = way.lostAt ?? (away === AWAY.sure ? Math.max(...missedAt) : null);
       return [
@@ -304,7 +304,7 @@ function missingOf(movements: Movement[], vans: Vans, now: number, isOfLeaders =
       .flatMap((way) => {
         const isOnRoad = !isOfLeaders && !way.wereSeen && now - way.began > LOST_AFTER_MS;
         const at = way.lostAt ?? (isOnRoad ? way.began + LOST_AFTER_MS : null);
-        return at === null ? [] : { id, quantity: way.quantity, at, place: came?.place, sentOn: dayOf(leftAt) };
+        return at === null ? [] : { id, quantity: way.quantity, at, place: came?.place };
       })
       .sort(mostFirst);
     return lost ? [lost] : [];
@@ -325,12 +325,14 @@ function leftAsideOf(movements: Movement[], now: number): Missing[] {
   const most: number[] = [];
   let [index, left] = [0, 0];
   for (let week = first; week <= thisWeek; week++) {
-    let highest = left;
+    let [highest, written] = [left, Infinity];
     for (let row = moved[index]; row && weekOf(row.at) <= week; row = moved[++index]) {
       left = row.left;
       highest = Math.max(highest, left);
+      // Those are lost already, and what comes after them is new.
+      if (row.reference_type === 'isolation_write_off') written = Math.min(written, left);
     }
-    most.push(highest);
+    most.push(Math.min(highest, written));
   }
   const missing: Missing[] = [];
   let still = left;
@@ -414,12 +416,8 @@ export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, 
       // What lies in isolation is named already.
       .filter(({ place }) => !isolated.has([id, place].join()))
       .sort(mostFirst);
-    // They may have come with any of several transfers, but those of one day were one.
-    const [first, ...others] = gone.filter(({ id }, index) => gone.findIndex((other) => other.id === id) === index);
-    const parts = others.filter(
-      ({ place, at, sentOn }) => place === first?.place && at === first?.at && sentOn === first.sentOn,
-    );
-    return first ? [{ ...first, quantity: first.quantity + sumBy(parts, ({ quantity }) => quantity) }] : [];
+    // They may have come with any of several transfers.
+    return gone.slice(0, 1);
   });
   return new Map([...aside, ...missing].map(({ id, quantity, at }) => [id, { quantity, at: toIso(at) }]));
 }
