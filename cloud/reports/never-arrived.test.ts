@@ -250,6 +250,24 @@ test('goods that are put away each night, and are there whenever their floor is 
   expect(await lost()).toBe(0);
 });
 
+test('goods that go out with a van each week, which the manager counts once it is unloaded, are not lost', async () => {
+  const { deviceId } = await signInKeeper();
+  for (let week = 0; week < 7; week++) {
+    const places = [floorId(manager.storeId), DEMO_BUSINESS.vanId];
+    for (const source_location_id of places) {
+      const keeper = await cloud.signIn('esi', 'adum', deviceId);
+      const destination_location_id = places.find((place) => place !== source_location_id);
+      const items = [{ product_id: RICE, quantity: 10 }];
+      const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+      for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+      await pass(24);
+    }
+    await count(DEMO_BUSINESS.vanId);
+    await pass(5 * 24);
+  }
+  expect(await lost()).toBe(0);
+});
+
 test.each([
   ['on the floor whenever it is counted', 0, 50],
   ['on the floor days before it is counted', 4, 50],
