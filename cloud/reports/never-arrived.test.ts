@@ -135,7 +135,7 @@ test.each<[string, Outing, number]>([
     const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
     for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
   };
-  for (let turn = 0; turn < 4 * outings; turn++) {
+  for (let turn = 0; turn < 8 * outings; turn++) {
     await send(floor, place);
     await pass(1);
     if (turn % outings === 0) await count(isMissed ? floor : place);
@@ -199,7 +199,7 @@ test.each<[string, Months, number]>([
     await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, role);
     const shop = floorId(manager.storeId);
     if (isAside) await keeper.push(...isolate(50));
-    for (let turn = 0; turn < 6; turn++) {
+    for (let turn = 0; turn < 16; turn++) {
       const [from, to] = turn % 2 ? [warehouse, shop] : [shop, warehouse];
       keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
       const [items, isByIsolation] = [[{ product_id: RICE, quantity: 50 / parts }], isAround && from === shop];
@@ -284,7 +284,7 @@ test.each([
     await pass(10);
   };
   await send(shop, warehouse);
-  for (let month = 1; month <= 6; month++) {
+  for (let month = 1; month <= 12; month++) {
     await count(shop);
     if (month % 3 === 0) {
       if (isMissed) await send(warehouse, shop);
@@ -313,7 +313,7 @@ test.each<[string, boolean, number]>([
     };
     let keeper = await signInKeeper();
     const read: number[] = [];
-    for (let month = 0; month < 4; month++)
+    for (let month = 0; month < 8; month++)
       for (const [day, from, to] of [
         [1, shop, warehouse],
         [15, warehouse, shop],
@@ -405,7 +405,7 @@ describe('in isolation', () => {
   });
 
   test('goods that are isolated before each count of their floor, and released after it, are lost', async () => {
-    for (let month = 0; month < 3; month++) {
+    for (let month = 0; month < 11; month++) {
       const keeper = month ? await cloud.signIn('esi') : await signInKeeper();
       await keeper.push(...isolate(50));
       await pass(11 * 24);

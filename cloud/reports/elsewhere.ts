@@ -1,0 +1,225 @@
+// Goods that were elsewhere at each count. Some always are, by chance: they are told apart by asking whether they would have been
+// elsewhere as well if people had counted on other days.
+
+import { DAY_MS, HOUR_MS } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import { TOLERANCE } from '../sales/returns.ts';
+
+interface Count {
+  id: string;
+  place: string;
+  at: number;
+}
+
+/** What went from one place to another. */
+export interface Leg {
+  id: string;
+  quantity: number;
+  sender: string | null;
+  source: string;
+  leftAt: number;
+  /** Null until they arrive. */
+  place: string | null;
+  cameAt: number;
+}
+
+/** What a place held from then on. */
+interface Level {
+  at: number;
+  left: number;
+}
+
+/** Of one product. */
+export interface Course {
+  legs: Leg[];
+  levels: Map<string, Level[]>;
+  counts: Count[];
+  /** Where goods lie for weeks, others ask for them anyway. Whoever hides some there takes them away between two counts. */
+  isAskedFor: (place: string) => boolean;
+}
+
+/** Goods that nobody would ever miss, by the movement with which they were last sent on. */
+export interface Missing {
+  id: string;
+  quantity: number;
+  at: number;
+}
+
+/** How often somebody counted at a place between two times. */
+type Met = (place: string, from: number, until: number) => number;
+
+function metBy(counts: readonly Count[]): Met {
+  const own = Map.groupBy(counts, ({ place }) => place);
+  return (place, from, until) => own.get(place)?.filter(({ at }) => at > from && at < until).length ?? 0;
+}
+
+interface Edge {
+  to: number;
+  /** It depends on when people counted. */
+  most: (met: Met) => number;
+  left: number;
+  back: number;
+}
+
+/** How much can get from the first node to the second. */
+class Network {
+  readonly #nodes: Edge[][] = [[], []];
+
+  node(): number {
+    return this.#nodes.push([]) - 1;
+  }
+
+  join(from: number, to: number, most: (met: Met) => number): Edge {
+    const [there, back] = [this.#nodes[from] ?? [], this.#nodes[to] ?? []];
+    const edge = { to, most, left: 0, back: back.length };
+    there.push(edge);
+    back.push({ to: from, most: () => 0, left: 0, back: there.length - 1 });
+    return edge;
+  }
+
+  flow(met: Met): number {
+    for (const edge of this.#nodes.flat()) edge.left = edge.most(met);
+    let total = 0;
+    for (;;) {
+      const more = this.#push(0, Infinity, new Set());
+      if (more <= TOLERANCE) return total;
+      total += more;
+    }
+  }
+
+  #push(node: number, most: number, seen: Set<number>): number {
+    if (node === 1) return most;
+    seen.add(node);
+    for (const edge of this.#nodes[node] ?? []) {
+      if (edge.left <= TOLERANCE || seen.has(edge.to)) continue;
+      const pushed = this.#push(edge.to, Math.min(most, edge.left), seen);
+      if (pushed <= TOLERANCE) continue;
+      edge.left -= pushed;
+      const back = this.#nodes[edge.to]?.[edge.back];
+      if (back) back.left += pushed;
+      return pushed;
+    }
+    return 0;
+  }
+}
+
+/** What has lain at a place all the time. */
+function lowestBetween(levels: readonly Level[], from: number, until: number): number {
+  let lowest = Infinity;
+  for (let index = levels.findLastIndex(({ at }) => at < until); index >= 0; index--) {
+    const { at = 0, left = 0 } = levels[index] ?? {};
+    lowest = Math.min(lowest, left);
+    if (at <= from) break;
+  }
+  return Math.max(0, lowest);
+}
+
+/**
+ * How much could have been there all the time though no count has found it, and with what it last moved. Goods get from one time
+ * to the next where they lie, as long as nobody counts there, and from one place to another with what was sent.
+ */
+function unmetBetween({ legs, levels, isAskedFor }: Course, since: number, until: number) {
+  const network = new Network();
+  const moved = legs.filter(({ leftAt }) => leftAt > since && leftAt <= until);
+  const [leaving, coming] = [new Map<Leg, number>(), new Map<Leg, number>()];
+  for (const [place, level] of levels) {
+    const [sent, came] = [moved.filter((leg) => leg.source === place), moved.filter((leg) => leg.place === place)];
+    if (isAskedFor(place)) {
+      for (const next of sent) leaving.set(next, network.node());
+      for (const leg of came) {
+        const node = network.node();
+        coming.set(leg, node);
+        const stayUntil = (time: number, to: number) => {
+          const most = Math.min(leg.quantity, lowestBetween(level, leg.cameAt, time));
+          network.join(node, to, (met) => (met(leg.source, leg.leftAt, time) < 2 ? most : 0));
+        };
+        stayUntil(until, 1);
+        for (const next of sent) if (leg.leftAt < next.leftAt) stayUntil(next.leftAt, leaving.get(next) ?? 0);
+      }
+      continue;
+    }
+    const moments = [since, ...sent.map((leg) => leg.leftAt), ...came.flatMap((leg) => [leg.leftAt, leg.cameAt])];
+    const times = [...new Set(moments)].filter((at) => at <= until).sort((a, b) => a - b);
+    const nodes = new Map(times.map((at) => [at, network.node()]));
+    for (const leg of sent) leaving.set(leg, nodes.get(leg.leftAt) ?? 0);
+    for (const leg of came) coming.set(leg, nodes.get(leg.leftAt) ?? 0);
+    times.forEach((from, index) => {
+      const to = times[index + 1] ?? until;
+      const held = lowestBetween(level, from, to);
+      const onRoad = sumBy(came, (leg) => (leg.leftAt <= from && leg.cameAt >= to ? leg.quantity : 0));
+      network.join(nodes.get(from) ?? 0, nodes.get(to) ?? 1, (met) => onRoad + (met(place, from, to) > 0 ? 0 : held));
+    });
+    network.join(0, nodes.get(since) ?? 0, () => Infinity);
+  }
+  const carried = moved.map((leg) => ({
+    leg,
+    edge: network.join(leaving.get(leg) ?? 0, coming.get(leg) ?? 0, () => leg.quantity),
+  }));
+  return (met: Met) => {
+    const quantity = network.flow(met);
+    return { quantity, last: carried.findLast(({ leg, edge }) => leg.quantity - edge.left > TOLERANCE)?.leg };
+  };
+}
+
+const TRIALS = 300;
+/** So many of them may leave the goods unmet as well: one in a hundred. */
+const BY_CHANCE = 3;
+
+/** Between 0 and 1, the same each time. */
+function chance(seed: string, trial: number): number {
+  let hash = trial + 1;
+  for (let index = 0; index < seed.length; index++) hash = Math.imul(hash ^ seed.charCodeAt(index), 0x01000193);
+  hash = Math.imul(hash ^ (hash >>> 15), 0x2c1b3c6d);
+  return ((hash ^ (hash >>> 13)) >>> 0) / 2 ** 32;
+}
+
+/** The same counts on other days, each at its time of the day and in its turn. */
+function onOtherDays(counts: readonly Count[], since: number, until: number, trial: number): Count[] {
+  return [...Map.groupBy(counts, ({ place }) => place).values()].flatMap((own) =>
+    own.map((count, index) => {
+      const [before, after] = [own[index - 1]?.at ?? since, own[index + 1]?.at ?? until];
+      const step = after - before < 4 * DAY_MS ? HOUR_MS : DAY_MS;
+      const earliest = Math.ceil((before - count.at) / 2 / step);
+      const latest = Math.floor((after - count.at) / 2 / step);
+      const steps = earliest + Math.floor(chance(count.id, trial) * (latest - earliest + 1));
+      return { ...count, at: count.at + steps * step };
+    }),
+  );
+}
+
+/** As far back as it takes to be sure: of a few counts, or of many. */
+const LAST_COUNTS = [6, 12, 24];
+
+function unmetUntil(course: Course, until: number) {
+  const counts = course.counts.filter(({ at }) => at < until);
+  for (const last of LAST_COUNTS) {
+    const since = counts.at(-last - 1)?.at ?? (course.legs[0]?.leftAt ?? until) - 1;
+    const lately = counts.filter(({ at }) => at > since);
+    const places = new Set(lately.map(({ place }) => place));
+    const unmetBy = unmetBetween(course, since, until);
+    const found = unmetBy(metBy(lately));
+    // Where nobody counts, nobody has to hide anything.
+    const uncounted = found.last ? unmetBy((place) => (places.has(place) ? Infinity : 0)).quantity : 0;
+    const quantity = found.quantity - uncounted;
+    if (!found.last || quantity <= TOLERANCE) return null;
+    const isMetOnOtherDays = (trial: number) =>
+      unmetBy(metBy(onOtherDays(lately, since, until, trial))).quantity - uncounted <= quantity / 2;
+    let [trial, escaped] = [0, 0];
+    for (; trial < TRIALS && escaped <= BY_CHANCE; trial++) if (!isMetOnOtherDays(trial)) escaped++;
+    if (escaped <= BY_CHANCE) return { quantity, id: found.last.id };
+    if (counts.length <= last) return null;
+  }
+  return null;
+}
+
+/** Since which count it was sure, too. */
+export function elsewhereAtCounts(course: Course, now: number): Missing[] {
+  const missing = unmetUntil(course, now);
+  if (!missing) return [];
+  let at = course.counts.at(-1)?.at ?? now;
+  for (const count of course.counts.toReversed()) {
+    if (!unmetUntil(course, count.at + 1)) break;
+    at = count.at;
+  }
+  return [{ ...missing, at }];
+}
