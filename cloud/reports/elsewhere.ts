@@ -50,7 +50,7 @@ type Met = (place: string, from: number, until: number) => number;
 
 function metBy(counts: readonly Count[]): Met {
   const own = Map.groupBy(counts, ({ place }) => place);
-  return (place, from, until) => own.get(place)?.filter(({ at }) => at > from && at < until).length ?? 0;
+  return (place, from, until) => own.get(place)?.filter(({ at }) => at > from && at <= until).length ?? 0;
 }
 
 interface Edge {
