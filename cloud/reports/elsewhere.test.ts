@@ -29,9 +29,9 @@ function trade(seed: number, isHidden: boolean): Course {
     if (dice.chance(0.02)) send('floor', 'depot', at + 4, dice.between(1, 10));
     if (leftAt('depot') < 200) move('depot', at + 6, 300);
     if (isHidden && ofMonth === 9) send('floor', 'depot', at + 7, STOLEN);
-    if (ofMonth === 10) course.counts.push({ id: `floor ${day}`, place: 'floor', at: at + 8 });
+    if (ofMonth === 10) course.counts.push({ place: 'floor', at: at + 8 });
     if (isHidden && ofMonth === 11) send('depot', 'floor', at + 9, STOLEN);
-    if (ofMonth === 20) course.counts.push({ id: `depot ${day}`, place: 'depot', at: at + 10 });
+    if (ofMonth === 20) course.counts.push({ place: 'depot', at: at + 10 });
   }
   return { ...course, levels: new Map(Object.entries(levels)) };
 }

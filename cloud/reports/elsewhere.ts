@@ -1,12 +1,12 @@
 // Goods that were elsewhere at each count. Some always are, by chance: they are told apart by asking whether they would have been
 // elsewhere as well if people had counted on other days.
 
+import { createDice, type Dice } from '#lib/dice.ts';
 import { DAY_MS, HOUR_MS } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { TOLERANCE } from '../sales/returns.ts';
 
 interface Count {
-  id: string;
   place: string;
   at: number;
 }
@@ -165,24 +165,15 @@ const TRIALS = 300;
 /** So many of them may leave the goods unmet as well: one in a hundred. */
 const BY_CHANCE = 3;
 
-/** Between 0 and 1, the same each time. */
-function chance(seed: string, trial: number): number {
-  let hash = trial + 1;
-  for (let index = 0; index < seed.length; index++) hash = Math.imul(hash ^ seed.charCodeAt(index), 0x01000193);
-  hash = Math.imul(hash ^ (hash >>> 15), 0x2c1b3c6d);
-  return ((hash ^ (hash >>> 13)) >>> 0) / 2 ** 32;
-}
-
 /** The same counts on other days, each at its time of the day and in its turn. */
-function onOtherDays(counts: readonly Count[], since: number, until: number, trial: number): Count[] {
+function onOtherDays(counts: readonly Count[], since: number, until: number, dice: Dice): Count[] {
   return [...Map.groupBy(counts, ({ place }) => place).values()].flatMap((own) =>
     own.map((count, index) => {
       const [before, after] = [own[index - 1]?.at ?? since, own[index + 1]?.at ?? until];
       const step = after - before < 4 * DAY_MS ? HOUR_MS : DAY_MS;
       const earliest = Math.ceil((before - count.at) / 2 / step);
       const latest = Math.floor((after - count.at) / 2 / step);
-      const steps = earliest + Math.floor(chance(count.id, trial) * (latest - earliest + 1));
-      return { ...count, at: count.at + steps * step };
+      return { ...count, at: count.at + dice.between(earliest, latest) * step };
     }),
   );
 }
@@ -203,7 +194,7 @@ function unmetUntil(course: Course, until: number) {
     const quantity = found.quantity - uncounted;
     if (!found.last || quantity <= TOLERANCE) return null;
     const isMetOnOtherDays = (trial: number) =>
-      unmetBy(metBy(onOtherDays(lately, since, until, trial))).quantity - uncounted <= quantity / 2;
+      unmetBy(metBy(onOtherDays(lately, since, until, createDice(trial)))).quantity - uncounted <= quantity / 2;
     let [trial, escaped] = [0, 0];
     for (; trial < TRIALS && escaped <= BY_CHANCE; trial++) if (!isMetOnOtherDays(trial)) escaped++;
     if (escaped <= BY_CHANCE) return { quantity, id: found.last.id };
