@@ -6,7 +6,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import type { RowChange } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { activeMemberships } from '../members/access.ts';
+import { workplaceIn } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
@@ -23,9 +23,11 @@ function leastCents({ db }: Cloud, { product_id, uom_id, sell_price_cents }: Uni
 /** Most packs are a little cheaper than their units, and nobody looks at those. */
 const MOST_OFF = 0.1;
 
-/** Of many goods nobody has entered what they cost. */
+/** Of many goods nobody has entered what they cost: such a share of their price, then. */
+export const LIKELY_COST = 0.75;
+
 export const isBelowCost = (cents: number, costCents: number | null = 0, publicCents: number | null = 0): boolean =>
-  cents < (costCents || (publicCents ?? 0) * 0.75);
+  cents < (costCents || (publicCents ?? 0) * LIKELY_COST);
 
 function notePack(cloud: Cloud, { product_id, uom_id }: JsonRecord, user_id: string): void {
   const unit = cloud.db.find('product_uom_stacks', {
@@ -37,10 +39,9 @@ function notePack(cloud: Cloud, { product_id, uom_id }: JsonRecord, user_id: str
   const cents = unit ? leastCents(cloud, unit) : null;
   if (!product || cents === null || uom_id === product.base_uom_id) return;
   if (cents >= product.price_cents * unit.conversion_factor * (1 - MOST_OFF)) return;
-  const merchantOf = (storeId: string) => cloud.db.get('stores', storeId)?.merchant_id;
-  const member = activeMemberships(cloud, user_id).find(({ store_id }) => merchantOf(store_id) === product.merchant_id);
+  const store = workplaceIn(cloud, product.merchant_id, user_id);
   const news = { kind: 'cheap_packs', record_id: unit.id, user_id, about: '', at: cloud.nowIso() };
-  if (member) gather(cloud, { ...news, store_id: member.store_id });
+  if (store) gather(cloud, { ...news, store_id: store.id });
 }
 
 /** Call after each request. What the goods are said to cost may be put right only after that. */
@@ -66,18 +67,27 @@ function textOf(cloud: Cloud, { currency_code }: Row<'stores'>, id: string): str
     : null;
 }
 
-export function tellOfCheapPacks(cloud: Cloud, news: News[]): void {
+/** To all who run the outlet, also whoever has set these: somebody else may have done it on their till. */
+export function tellOfCheap(
+  cloud: Cloud,
+  news: News[],
+  textOf: (cloud: Cloud, store: Row<'stores'>, id: string) => string | null,
+  words: { type: string; subject: string; what: string; ask: string },
+): void {
   const [first] = news;
   const store = cloud.db.get('stores', first?.store_id);
   const lines = store ? news.flatMap(({ record_id }) => textOf(cloud, store, record_id) ?? []) : [];
   if (!first || !store || lines.length === 0) return;
-  const deed = {
-    store_id: store.id,
-    by: first.user_id,
+  const { what, ask, ...deed } = words;
+  const body = `These ${what} are by ${displayName(cloud, first.user_id)}. ${ask}`;
+  const by = first.user_id;
+  tellOf(cloud, { ...deed, store_id: store.id, by, body, line: lines.join('\n') }, leadersOf(cloud, store.id));
+}
+
+export const tellOfCheapPacks = (cloud: Cloud, news: News[]): void =>
+  tellOfCheap(cloud, news, textOf, {
     type: 'cheap_packs',
     subject: 'Packs that cost less than their goods',
-    body: `These prices are by ${displayName(cloud, first.user_id)}. Single units can be rung up as such a pack, so please see whether they are meant.`,
-    line: lines.join('\n'),
-  };
-  tellOf(cloud, deed, leadersOf(cloud, store.id));
-}
+    what: 'prices',
+    ask: 'Single units can be rung up as such a pack, so please see whether they are meant.',
+  });

@@ -8,7 +8,7 @@ import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pricedRow } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
-import { activeMemberships } from '../members/access.ts';
+import { workplaceIn } from '../members/access.ts';
 import { displayName, othersInCharge } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 
@@ -53,11 +53,6 @@ function shortSpells(cloud: Cloud, past: Past, now: Discount, news: ReadonlySet<
   return spells.filter(({ fromMs, untilMs }) => untilMs - fromMs < DAY_MS);
 }
 
-function storeOf(cloud: Cloud, merchantId: string | null, userId: string | null): Row<'stores'> | undefined {
-  const stores = activeMemberships(cloud, userId ?? '').map(({ store_id }) => cloud.db.get('stores', store_id));
-  return stores.find((store) => store?.merchant_id === merchantId);
-}
-
 /** Whoever put a price back has seen that it was low. The base unit repeats the price of its product. */
 function tellOfChange(cloud: Cloud, past: Past, news: ReadonlySet<string>): void {
   const row = pricedRow(cloud, past.row_id);
@@ -65,7 +60,7 @@ function tellOfChange(cloud: Cloud, past: Past, news: ReadonlySet<string>): void
   const isRepeated = past.row_id.startsWith('product_uom_stacks:') && row?.uom_id === product?.base_uom_id;
   if (!row || !product || isRepeated) return;
   for (const { by, cents, fromMs, untilMs, isUnheard } of shortSpells(cloud, past, row, news)) {
-    const store = storeOf(cloud, product.merchant_id, by);
+    const store = workplaceIn(cloud, product.merchant_id, by);
     if (!store) continue;
     const name = displayName(cloud, by);
     const [from, until] = [fromMs, untilMs].map((ms) => formatStoreDateTime(ms, store.timezone));

@@ -27,6 +27,12 @@ export const membershipOf = (cloud: Cloud, storeId: string, userId: string): Row
 export const activeMemberships = (cloud: Cloud, userId: string): Row<'store_members'>[] =>
   cloud.db.where('store_members', { user_id: userId, status: 'active', deleted_at: null });
 
+/** An outlet of the business at which somebody works. */
+export function workplaceIn(cloud: Cloud, merchantId: string | null, userId: string | null): Row<'stores'> | undefined {
+  const stores = activeMemberships(cloud, userId ?? '').map(({ store_id }) => cloud.db.get('stores', store_id));
+  return stores.find((store) => store?.merchant_id === merchantId);
+}
+
 export const noAccess = (reason: string): Refusal =>
   new Refusal(403, LOST_MEMBERSHIP[reason] ?? 'Your membership is not active.', { reason });
 

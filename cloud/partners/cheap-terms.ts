@@ -1,14 +1,11 @@
-// What partners pay is no price that others see, so terms below cost are read about by all who run the outlet: also by whoever
-// has set them, as somebody else may have done it on their till.
+// What partners pay is no price that others see, so terms below cost are read about by all who run the outlet.
 
 import { formatCurrency } from '#lib/money.ts';
-import { isBelowCost } from '../catalog/cheap-packs.ts';
+import { isBelowCost, LIKELY_COST, tellOfCheap } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
-import { displayName, leadersOf } from '../members/members.ts';
 import { gather, type News } from '../messages/gathered.ts';
-import { tellOf } from '../messages/send.ts';
 import { gridOf } from './grid.ts';
 
 /** Call with a partner's new price or coupon. What the goods are said to cost may be put right only after that. */
@@ -31,7 +28,7 @@ function priceText(cloud: Cloud, store: Row<'stores'>, id: string): string | nul
     : null;
 }
 
-const LEFT = `SELECT total(price_cents) * (100 - ?) / 100 - total(coalesce(nullif(cost_cents, 0), price_cents * 0.75))
+const LEFT = `SELECT total(price_cents) * (100 - ?) / 100 - total(coalesce(nullif(cost_cents, 0), price_cents * ${LIKELY_COST}))
   FROM products WHERE merchant_id = ? AND deleted_at IS NULL`;
 
 /** Some goods bring so little that any coupon takes more. */
@@ -42,21 +39,13 @@ function couponText(cloud: Cloud, { merchant_id }: Row<'stores'>, id: string): s
     : null;
 }
 
-export function tellOfCheapTerms(cloud: Cloud, news: News[]): void {
-  const [first] = news;
-  const store = cloud.db.get('stores', first?.store_id);
-  if (!first || !store) return;
-  const lines = news.flatMap(
-    ({ record_id }) => priceText(cloud, store, record_id) ?? couponText(cloud, store, record_id) ?? [],
-  );
-  if (lines.length === 0) return;
-  const deed = {
-    store_id: store.id,
-    by: first.user_id,
+const textOf = (cloud: Cloud, store: Row<'stores'>, id: string): string | null =>
+  priceText(cloud, store, id) ?? couponText(cloud, store, id);
+
+export const tellOfCheapTerms = (cloud: Cloud, news: News[]): void =>
+  tellOfCheap(cloud, news, textOf, {
     type: 'cheap_terms',
     subject: 'Partners pay less than the goods have cost',
-    body: `These terms are by ${displayName(cloud, first.user_id)}. Please see whether they are meant, and who buys at them.`,
-    line: lines.join('\n'),
-  };
-  tellOf(cloud, deed, leadersOf(cloud, store.id));
-}
+    what: 'terms',
+    ask: 'Please see whether they are meant, and who buys at them.',
+  });
