@@ -58,6 +58,10 @@ const BLOCKED_SQL = `SELECT d.* FROM stores s JOIN store_devices d ON d.store_id
 
 export const businessIdOf = ({ id, merchant_id }: Row<'stores'>): string => merchant_id ?? id;
 
+/** Of two outlets, by their ids. */
+export const isSameBusiness = (cloud: Cloud, storeId: string | null, otherId: string | null): boolean =>
+  cloud.db.get('stores', storeId)?.merchant_id === cloud.db.get('stores', otherId)?.merchant_id;
+
 export const blocksOf = (cloud: Cloud, businessId: string): Device[] => cloud.db.all(BLOCKED_SQL, businessId);
 
 /** A device that one outlet has blocked gets nothing of the business: a stolen one would only open the next outlet. */

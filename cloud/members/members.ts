@@ -10,6 +10,7 @@ import { conflict } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
+import { isSameBusiness } from '../devices/admission.ts';
 import { pushMembershipChange } from '../messages/web-push.ts';
 import { type Actor, activeMemberships, holdsAnyRight, membershipOf, requireToGrant } from './access.ts';
 import { changingRights } from './past-rights.ts';
@@ -62,11 +63,11 @@ export const leadersOf = (cloud: Cloud, store_id: string): Member[] =>
 
 /** What is done at a warehouse stands under an outlet at which its people may never have worked, and some have left since. */
 export function memberOfBusiness(cloud: Cloud, storeId: string, userId: string | null): Member | undefined {
-  const merchantOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
-  const isColleague = ({ store_id }: Member) => merchantOf(store_id) === merchantOf(storeId);
   return (
     membershipOf(cloud, storeId, userId ?? '') ??
-    cloud.db.where('store_members', { user_id: userId ?? '' }).find(isColleague)
+    cloud.db
+      .where('store_members', { user_id: userId ?? '' })
+      .find(({ store_id }) => isSameBusiness(cloud, store_id, storeId))
   );
 }
 

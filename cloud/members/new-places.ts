@@ -3,7 +3,7 @@ import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { findDevice, isSameDevice } from '../devices/admission.ts';
+import { findDevice, isSameBusiness, isSameDevice } from '../devices/admission.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { activeMemberships, membershipOf } from './access.ts';
@@ -52,11 +52,10 @@ function tellOfPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof 
  * outlet: a passcode opens them all, whichever the session names.
  */
 function openedBy(cloud: Cloud, { user_id, store_id, device_id }: Row<'sessions'>): string[] {
-  const merchantOf = (id: string | null) => cloud.db.get('stores', id)?.merchant_id;
   const isKnown = cloud.db.where('sign_ins', { user_id }).some((place) => isSameDevice(place.device_id, device_id));
   const led = isKnown ? [] : activeMemberships(cloud, user_id).filter(({ role }) => RUNS_OUTLET.includes(role));
   const ids = [...(store_id ? [store_id] : []), ...led.map((member) => member.store_id)];
-  return ids.filter((id, index) => ids.findIndex((other) => merchantOf(other) === merchantOf(id)) === index);
+  return ids.filter((id, index) => ids.findIndex((other) => isSameBusiness(cloud, other, id)) === index);
 }
 
 /** Call before a sign-in is noted. A till of an earlier version names itself only in its next request. */

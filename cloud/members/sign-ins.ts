@@ -8,7 +8,7 @@ import type { Filter } from '../core/database.ts';
 import { remove, save } from '../core/rows.ts';
 import { digest } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
-import { deviceKeyOf, isSameDevice } from '../devices/admission.ts';
+import { deviceKeyOf, isSameBusiness, isSameDevice } from '../devices/admission.ts';
 
 export type Place = Pick<Row<'sessions'>, 'user_id' | 'store_id' | 'device_id' | 'device_proof'>;
 
@@ -52,10 +52,8 @@ const signInOn = (cloud: Cloud, deviceKey: string | null, user_id: string, store
   cloud.db.where('sign_ins', { user_id, store_id }).find(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
 
 /** At any outlet of the same business. Anybody can add somebody to one of their own, and say that they were there. */
-export function signInsNear(cloud: Cloud, user_id: string, storeId: string): Row<'sign_ins'>[] {
-  const merchantOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
-  return cloud.db.where('sign_ins', { user_id }).filter(({ store_id }) => merchantOf(store_id) === merchantOf(storeId));
-}
+export const signInsNear = (cloud: Cloud, user_id: string, storeId: string): Row<'sign_ins'>[] =>
+  cloud.db.where('sign_ins', { user_id }).filter(({ store_id }) => isSameBusiness(cloud, store_id, storeId));
 
 /** Whether they have ever entered their passcode on this device. */
 export const hasSignedInOn = (...place: Parameters<typeof signInOn>): boolean => signInOn(...place) !== undefined;

@@ -14,6 +14,7 @@ import { conflict, found, invalid } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import { digest } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
+import { isSameBusiness } from '../devices/admission.ts';
 import {
   type Actor,
   actorOf,
@@ -157,7 +158,7 @@ function assertManagesEverywhere({ cloud }: Call, actor: Actor, member: Member):
     );
   for (const each of cloud.db.where('store_members', { user_id: member.user_id, deleted_at: null })) {
     if (each.status === 'revoked') continue;
-    const sameBusiness = cloud.db.get('stores', each.store_id)?.merchant_id === actor.store.merchant_id;
+    const sameBusiness = isSameBusiness(cloud, each.store_id, actor.store.id);
     if (!sameBusiness && cloud.db.get('unconfirmed_members', each.id)) continue;
     if (!sameBusiness)
       throw conflict('This person also works for another business. They must reset their own passcode.');

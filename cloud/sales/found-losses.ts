@@ -2,7 +2,7 @@
 // record again besides, nobody would look for them.
 
 import { quantityText } from '#lib/quantity.ts';
-import { firstText, type JsonRecord } from '#lib/values.ts';
+import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';
 import { TOLERANCE } from './returns.ts';
@@ -18,8 +18,7 @@ const PUT_BACK = `SELECT 1 FROM inventory_adjustments
 const placeOf = ({ product_id, location_id, store_id }: JsonRecord): string =>
   `${product_id} ${firstText(location_id) ?? floorId(String(store_id))}`;
 
-const sumOf = (changes: Cloud['changes']): number =>
-  changes.reduce((sum, { row }) => sum + Number(row.quantity_change), 0);
+const sumOf = (changes: Cloud['changes']): number => sumBy(changes, ({ row }) => Number(row.quantity_change));
 
 const isEarlier = ({ row, before }: Cloud['changes'][number]): boolean =>
   !before || String(before.created_at) > String(row.created_at);

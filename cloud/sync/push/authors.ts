@@ -5,7 +5,7 @@ import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Caller } from '../../core/call.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { digest, hasExpired, narrowToken, readNarrowed, readToken, signToken } from '../../core/signing.ts';
-import { denialOf, deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
+import { denialOf, deviceKeyOf, isBlockedAt, isSameBusiness } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
@@ -167,8 +167,7 @@ export function actorFor(
   const namedId = namedOutletId(operation);
   const author = authorOf(cloud, caller, operation, judgedMsOf(cloud, operation, namedId ?? caller.store.id));
   const storeId = namedId ?? (isShared ? author?.storeId : null) ?? caller.store.id;
-  const businessOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
-  const isNear = (id: string) => id === storeId || (isShared && businessOf(id) === businessOf(storeId));
+  const isNear = (id: string) => id === storeId || (isShared && isSameBusiness(cloud, id, storeId));
 
   const findActor = (userId: string, storeIds: string[], atMs: number): Actor | undefined => {
     for (const id of storeIds) {
@@ -198,7 +197,7 @@ export function actorFor(
   }
 
   const isFromHere =
-    author?.userId === caller.userId || (holdsAnyRight(caller) && businessOf(caller.store.id) === businessOf(storeId));
+    author?.userId === caller.userId || (holdsAnyRight(caller) && isSameBusiness(cloud, caller.store.id, storeId));
   if (writer && isFromHere && !isBlockedAt(cloud, storeId, cloud.deviceKey) && isOfOwnSale(cloud, writer, operation))
     return { actor: writer };
   throw waitFor('store_session_mismatch', 'This change belongs to another outlet. Sign in there to send it.');
