@@ -8,7 +8,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { workplaceIn } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
-import { gather, type News } from '../messages/gathered.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 
 type Unit = Row<'product_uom_stacks'>;
@@ -40,8 +40,7 @@ function notePack(cloud: Cloud, { product_id, uom_id }: JsonRecord, user_id: str
   if (!product || cents === null || uom_id === product.base_uom_id) return;
   if (cents >= product.price_cents * unit.conversion_factor * (1 - MOST_OFF)) return;
   const store = workplaceIn(cloud, product.merchant_id, user_id);
-  const news = { kind: 'cheap_packs', record_id: unit.id, user_id, about: '', at: cloud.nowIso() };
-  if (store) gather(cloud, { ...news, store_id: store.id });
+  if (store) gather(cloud, { kind: 'cheap_packs', record_id: unit.id, store_id: store.id, user_id });
 }
 
 /** Call after each request. What the goods are said to cost may be put right only after that. */
@@ -70,22 +69,19 @@ function textOf(cloud: Cloud, { currency_code }: Row<'stores'>, id: string): str
 /** To all who run the outlet, also whoever has set these: somebody else may have done it on their till. */
 export function tellOfCheap(
   cloud: Cloud,
-  news: News[],
+  { store, by, news }: Gathered,
   textOf: (cloud: Cloud, store: Row<'stores'>, id: string) => string | null,
   words: { type: string; subject: string; what: string; ask: string },
 ): void {
-  const [first] = news;
-  const store = cloud.db.get('stores', first?.store_id);
-  const lines = store ? news.flatMap(({ record_id }) => textOf(cloud, store, record_id) ?? []) : [];
-  if (!first || !store || lines.length === 0) return;
+  const lines = news.flatMap(({ record_id }) => textOf(cloud, store, record_id) ?? []);
+  if (lines.length === 0) return;
   const { what, ask, ...deed } = words;
-  const body = `These ${what} are by ${displayName(cloud, first.user_id)}. ${ask}`;
-  const by = first.user_id;
+  const body = `These ${what} are by ${displayName(cloud, by)}. ${ask}`;
   tellOf(cloud, { ...deed, store_id: store.id, by, body, line: lines.join('\n') }, leadersOf(cloud, store.id));
 }
 
-export const tellOfCheapPacks = (cloud: Cloud, news: News[]): void =>
-  tellOfCheap(cloud, news, textOf, {
+export const tellOfCheapPacks = (cloud: Cloud, gathered: Gathered): void =>
+  tellOfCheap(cloud, gathered, textOf, {
     type: 'cheap_packs',
     subject: 'Packs that cost less than their goods',
     what: 'prices',

@@ -8,7 +8,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
-import type { News } from '../messages/gathered.ts';
+import type { Gathered } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { type Product, retireProduct } from './products.ts';
 
@@ -46,12 +46,11 @@ function tell(cloud: Cloud, store: Row<'stores'>, by: string, product: Product, 
 }
 
 /** Goods came in, or back, after their product was withdrawn. */
-export function tellOfComeTooLate(cloud: Cloud, news: News[]): void {
+export function tellOfComeTooLate(cloud: Cloud, { store, by, news }: Gathered): void {
   const moved = news.flatMap(({ record_id }) => cloud.db.get('inventory_adjustments', record_id) ?? []);
-  const store = cloud.db.get('stores', news[0]?.store_id);
   for (const [id, same] of Map.groupBy(moved, ({ product_id }) => product_id)) {
     const product = cloud.db.get('products', id);
     const quantity = sumBy(same, ({ quantity_change }) => quantity_change);
-    if (product?.deleted_at && store) tell(cloud, store, news[0]?.user_id ?? '', product, quantity, ', came in since');
+    if (product?.deleted_at) tell(cloud, store, by, product, quantity, ', came in since');
   }
 }

@@ -78,6 +78,9 @@ export function othersInCharge(cloud: Cloud, store_id: string, userId: string | 
   return leadersOf(cloud, store_id).filter(({ id }) => id !== member?.id);
 }
 
+export const isReadAbout = (cloud: Cloud, storeId: string, userId: string | null): boolean =>
+  othersInCharge(cloud, storeId, userId).length > 0;
+
 /** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {
   const role = requireOneOf(body, 'role', GIVEN_JOBS);

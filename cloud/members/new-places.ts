@@ -4,7 +4,7 @@ import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { findDevice, isSameBusiness, isSameDevice } from '../devices/admission.ts';
-import { gather, type News } from '../messages/gathered.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { activeMemberships, membershipOf } from './access.ts';
 import { displayName, leadersOf } from './members.ts';
@@ -61,14 +61,13 @@ function openedBy(cloud: Cloud, { user_id, store_id, device_id }: Row<'sessions'
 /** Call before a sign-in is noted. A till of an earlier version names itself only in its next request. */
 export function tellOfNewPlace(cloud: Cloud, session: Row<'sessions'>): void {
   const { id, user_id, device_id } = session;
-  const news = { kind: 'unnamed_places', user_id, about: '', at: cloud.nowIso() };
   for (const store_id of openedBy(cloud, session)) {
     if (device_id) tellOfPlace(cloud, { ...session, store_id });
-    else gather(cloud, { ...news, record_id: `${id}:${store_id}`, store_id }, HOUR_MS);
+    else gather(cloud, { kind: 'unnamed_places', record_id: `${id}:${store_id}`, store_id, user_id }, HOUR_MS);
   }
 }
 
-export function tellOfUnnamedPlaces(cloud: Cloud, news: News[]): void {
+export function tellOfUnnamedPlaces(cloud: Cloud, { news }: Gathered): void {
   for (const { record_id, store_id, at } of news) {
     const session = cloud.db.get('sessions', record_id.split(':')[0] ?? null);
     if (session && !session.device_id) tellOfPlace(cloud, { ...session, store_id }, at);

@@ -13,7 +13,7 @@ import {
   tellLines,
 } from './earlier-figures.ts';
 import { addedPayInWords } from './earlier-pay.ts';
-import type { News } from './gathered.ts';
+import type { Gathered, News } from './gathered.ts';
 
 const IN_WORDS: Record<string, InWords> = {
   earlier_cash: moneyInWords,
@@ -36,23 +36,20 @@ function takersOf(cloud: Cloud, sent: News[], sender: string): string[] {
 }
 
 /** Each line says by whom, and from which till. */
-function tellOfEarlierDays(cloud: Cloud, news: News[]): void {
-  const [first] = news;
-  const store = cloud.db.get('stores', first?.store_id);
-  if (!first || !store) return;
-  const till = findDevice(cloud, store.id, first.about)?.device_name;
-  const from = [displayName(cloud, first.user_id), till].filter(Boolean).join(', ');
+function tellOfEarlierDays(cloud: Cloud, { store, by: sender, about, news }: Gathered): void {
+  const till = findDevice(cloud, store.id, about)?.device_name;
+  const from = [displayName(cloud, sender), till].filter(Boolean).join(', ');
   const days = Map.groupBy(news, ({ at }) => formatStoreDate(at, store.timezone));
   const lines = [...days].flatMap(([day, sent]) => {
     const byKind = Map.groupBy(sent, ({ kind }) => kind);
     const said = Object.entries(IN_WORDS).flatMap(([kind, inWords]) =>
       inWords(cloud, byKind.get(kind) ?? [], store.currency_code),
     );
-    const takers = takersOf(cloud, sent, first.user_id);
+    const takers = takersOf(cloud, sent, sender);
     const by = takers.length > 0 ? `${takers.join(', ')}; sent by ${from}` : from;
     return said.length > 0 ? [`${day}: ${said.join('; ')} (${by})`] : [];
   });
-  tellLines(cloud, store, first.user_id, lines);
+  tellLines(cloud, store, sender, lines);
 }
 
 export const EARLIER_DAYS = Object.fromEntries(Object.keys(IN_WORDS).map((kind) => [kind, tellOfEarlierDays]));

@@ -16,12 +16,13 @@ import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { balanceOf } from '../customers/ledger.ts';
+import { isReadAbout } from '../members/members.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import { changedBy } from '../sales/lost-money.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
 import type { Movement, NewMovement } from '../stock/movements.ts';
 import { countedUntilMs, isOfCountedDay, monthBegan } from './earlier-work.ts';
-import { gather, isReadAbout, type News } from './gathered.ts';
+import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
 /** What somebody counts when the day is over, and how a message names it. */
@@ -51,10 +52,10 @@ type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at'> & { amount: n
 /** A figure that goes back to what it was is no news. */
 function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
   const known = cloud.db.get('gathered_news', `${figure.kind}:${figure.record_id}`);
-  const news = { ...figure, user_id: by ?? '', about: cloud.deviceKey ?? '' };
-  const isTold = isReadAbout(cloud, news) ? figure.amount !== 0 : known && figure.amount < 0;
+  const isTold = isReadAbout(cloud, figure.store_id, by) ? figure.amount !== 0 : known && figure.amount < 0;
   if (!isTold) return;
-  gather(cloud, { ...news, amount: figure.amount + (known?.amount ?? 0) });
+  const amount = figure.amount + (known?.amount ?? 0);
+  gather(cloud, { ...figure, amount, user_id: by, about: cloud.deviceKey });
 }
 
 const MOVED = 'SELECT * FROM money_movements WHERE sale_id IN (SELECT value FROM json_each(?)) AND at < ?';
@@ -94,14 +95,7 @@ export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>):
     .flatMap((row) => row?.created_at ?? [])
     .sort();
   if (!store || isStoreCreditAppliedDebit(debt) || !isOfCountedDay(cloud, store, at)) return;
-  gather(cloud, {
-    kind: 'earlier_credit',
-    record_id,
-    store_id,
-    at,
-    user_id: cloud.userId ?? '',
-    about: cloud.deviceKey ?? '',
-  });
+  gather(cloud, { kind: 'earlier_credit', record_id, store_id, at, user_id: cloud.userId, about: cloud.deviceKey });
 }
 
 /** What has come since for the debt @id: payments that name no other sale, and goods of its own that came back. */
@@ -136,8 +130,8 @@ export function noteEarlierPrices(cloud: Cloud, sale: Row<'transactions'>): void
   const { id: record_id, store_id, created_at: at, cashier_id } = sale;
   const store = cloud.db.get('stores', store_id);
   if (!store || !isOfCountedDay(cloud, store, at)) return;
-  const user_id = cloud.userId ?? cashier_id ?? '';
-  gather(cloud, { kind: 'earlier_prices', record_id, store_id, at, user_id, about: cloud.deviceKey ?? '' });
+  const user_id = cloud.userId ?? cashier_id;
+  gather(cloud, { kind: 'earlier_prices', record_id, store_id, at, user_id, about: cloud.deviceKey });
 }
 
 /** What the report of losses names of a product since the day before `since`. */

@@ -40,7 +40,7 @@ export function tellOfEarlierPay(
   if (tellOfEarlierWork(cloud, worker, time, inWords, takesOff)) return;
   if (!time || time >= monthBegan(cloud, store) || isReadMonth(cloud, store, time) || !inWords()) return;
   const news = { kind: 'earlier_pay', record_id: `${what}:${id}`, store_id: store.id, at: time, user_id };
-  gather(cloud, { ...news, about: cloud.deviceKey ?? '' });
+  gather(cloud, { ...news, about: cloud.deviceKey });
 }
 
 /** Call with a row that names visits before it is booked: none comes to something unread when its day is over. */

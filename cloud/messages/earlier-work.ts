@@ -9,7 +9,7 @@ import type { Row } from '../core/tables.ts';
 import { sentUntilMs } from '../devices/syncs.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
-import { gather, type News } from './gathered.ts';
+import { type Gathered, gather } from './gathered.ts';
 import { tellOf } from './send.ts';
 
 /** A shop that is open past midnight counts its drawer when it closes. */
@@ -71,7 +71,7 @@ export function tellOfEarlierWork(
     isOfEarlierDay(cloud, store, time) || (takesOff && time !== null && time < monthBegan(cloud, store));
   const what = isEarlier && inWords();
   if (!what) return false;
-  const news = { kind: 'earlier_work', record_id: newSyncUuid(), store_id: store.id, user_id: userId, about: '' };
+  const news = { kind: 'earlier_work', record_id: newSyncUuid(), store_id: store.id, user_id: userId };
   // A till whose uploads had failed for weeks brings all of them at once.
   if (cloud.isUpload && time) gather(cloud, { ...news, at: time, words: what }, 0);
   else tellOfWork(cloud, { store_id: store.id, by: userId, at: time, line: what });
@@ -91,14 +91,14 @@ function tellOfWork(cloud: Cloud, deed: { store_id: string; by: string; at?: str
 const MOST_OF_A_DAY = 5;
 
 /** A line for each day. */
-export function tellOfWorkByDay(cloud: Cloud, news: News[]): void {
-  const timezone = cloud.db.get('stores', news[0]?.store_id)?.timezone;
-  for (const [day, sent] of Map.groupBy(news, ({ at }) => formatStoreDate(at, timezone))) {
-    const [{ store_id, user_id: by, at }] = sent as [News];
+export function tellOfWorkByDay(cloud: Cloud, { store, by, news }: Gathered): void {
+  const store_id = store.id;
+  for (const [day, sent] of Map.groupBy(news, ({ at }) => formatStoreDate(at, store.timezone))) {
     const said = sent.slice(0, MOST_OF_A_DAY).map(({ words }) => words);
     const rest = sent.length > said.length ? `; and ${sent.length - said.length} more` : '';
     const line = said.join('; ') + rest;
-    tellOfWork(cloud, sent.length === 1 ? { store_id, by, at, line } : { store_id, by, line: `${day}: ${line}` });
+    const [first, ...others] = sent;
+    tellOfWork(cloud, { store_id, by, ...(others.length > 0 ? { line: `${day}: ${line}` } : { at: first?.at, line }) });
   }
 }
 

@@ -5,7 +5,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { othersInCharge } from '../members/members.ts';
+import { isReadAbout } from '../members/members.ts';
 
 export type News = Row<'gathered_news'>;
 
@@ -18,25 +18,25 @@ function noonAt(cloud: Cloud, storeId: string): string {
   return toIso(Date.parse(startIso) + NOON_MS);
 }
 
-/** Nobody reads of what the owner does. */
-export const isReadAbout = (cloud: Cloud, { store_id, user_id }: Pick<News, 'store_id' | 'user_id'>): boolean =>
-  othersInCharge(cloud, store_id, user_id).length > 0;
+/** What was done now, unless it says when. */
+interface Noted extends Pick<News, 'kind' | 'record_id' | 'store_id'>, Partial<Pick<News, 'at' | 'amount' | 'words'>> {
+  user_id: string | null;
+  about?: string | null;
+}
 
 /**
  * What happens every day in an honest shop waits until noon: of many messages a day people soon read none. `waitMs` is for
  * what may yet be explained. What is told again waits no longer for that.
  */
-export function gather(
-  cloud: Cloud,
-  news: Omit<News, 'id' | 'due_at' | 'amount' | 'words'> & { amount?: number; words?: string },
-  waitMs?: number,
-): void {
+export function gather(cloud: Cloud, news: Noted, waitMs?: number): void {
   const id = `${news.kind}:${news.record_id}`;
   const dueAt = () => (waitMs === undefined ? noonAt(cloud, news.store_id) : toIso(cloud.now() + waitMs));
   const known = cloud.db.get('gathered_news', id);
   // Else somebody's work would be unread as soon as the owner touches it.
-  const by = known && isReadAbout(cloud, known) ? pick(known, ['user_id', 'about']) : {};
-  save(cloud, 'gathered_news', { amount: null, words: null, ...news, ...by, id, due_at: known?.due_at ?? dueAt() });
+  const by = known && isReadAbout(cloud, known.store_id, known.user_id) ? pick(known, ['user_id', 'about']) : {};
+  const who = { user_id: news.user_id ?? '', about: news.about ?? '', ...by };
+  const said = { at: cloud.nowIso(), amount: null, words: null, ...news, ...who };
+  save(cloud, 'gathered_news', { ...said, id, due_at: known?.due_at ?? dueAt() });
 }
 
 /**
@@ -53,9 +53,16 @@ export function renameNews(cloud: Cloud, kinds: readonly string[], before: strin
   }
 }
 
-type Tell = (cloud: Cloud, news: News[]) => void;
+/** What one person has done at one outlet, with one `about`. */
+export interface Gathered extends Pick<News, 'about'> {
+  store: Row<'stores'>;
+  by: string;
+  news: News[];
+}
 
-/** Call after each upload. Each list is by one person at one outlet, has the same `about`, and goes to one function, maybe of several kinds. */
+type Tell = (cloud: Cloud, gathered: Gathered) => void;
+
+/** Call after each upload, with the function for each kind of news. One for several kinds gets them together. */
 export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void {
   const due = cloud.db.all<News>('SELECT * FROM gathered_news WHERE due_at <= ? ORDER BY at', cloud.nowIso());
   const each = [...new Set(Object.values(tellers))];
@@ -65,6 +72,8 @@ export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void 
   cloud.each(lists.values(), (news) => {
     // Some of it may have to wait once more.
     for (const { id } of news) remove(cloud, 'gathered_news', { id });
-    tellers[news[0]?.kind ?? '']?.(cloud, news);
+    const [{ kind, store_id, user_id: by, about }] = news as [News];
+    const store = cloud.db.get('stores', store_id);
+    if (store) tellers[kind]?.(cloud, { store, by, about, news });
   });
 }

@@ -15,7 +15,7 @@ import { displayName } from '../members/members.ts';
 import { FIELD_REPORTS } from '../reports/field-reports.ts';
 import { askedDays, type ReportScope } from '../reports/scope.ts';
 import { tellLines } from './earlier-figures.ts';
-import { gather, type News } from './gathered.ts';
+import { type Gathered, gather } from './gathered.ts';
 
 const MONEY = {
   takings_cents: 'in "Van + collected"',
@@ -72,8 +72,8 @@ const isNews = (figure: string, by: number): boolean => by > 0 || (by < 0 && fig
 
 /** Call with each upload. */
 export function lookAtMonths(cloud: Cloud, store: Row<'stores'>): void {
-  const news = { kind: 'read_months', record_id: store.id, store_id: store.id, user_id: '', about: '' };
-  if (!cloud.db.get('gathered_news', `${news.kind}:${store.id}`)) gather(cloud, { ...news, at: cloud.nowIso() });
+  const news = { kind: 'read_months', record_id: store.id, store_id: store.id, user_id: null };
+  if (!cloud.db.get('gathered_news', `${news.kind}:${store.id}`)) gather(cloud, news);
 }
 
 const dayBefore = (date: string): string => addCalendarDay(date.replace(/\d+$/, '01'), -1);
@@ -93,9 +93,7 @@ export function isReadMonth(cloud: Cloud, store: Row<'stores'>, time: string): b
   return monthEnd !== undefined && cloud.db.get('read_months', keptId(store, monthEnd)) !== undefined;
 }
 
-export function tellOfReadMonths(cloud: Cloud, [news]: News[]): void {
-  const store = cloud.db.get('stores', news?.store_id);
-  if (!store) return;
+export function tellOfReadMonths(cloud: Cloud, { store }: Gathered): void {
   const lines = readMonthEnds(cloud, store).flatMap((monthEnd) => changesOf(cloud, store, monthEnd));
   tellLines(cloud, store, null, lines);
 }

@@ -5,12 +5,12 @@ import { isBelowCost, LIKELY_COST, tellOfCheap } from '../catalog/cheap-packs.ts
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
-import { gather, type News } from '../messages/gathered.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { gridOf } from './grid.ts';
 
 /** Call with a partner's new price or coupon. What the goods are said to cost may be put right only after that. */
 export const noteTerms = (cloud: Cloud, { store, userId: user_id }: Actor, { id: record_id }: { id: string }): void =>
-  gather(cloud, { kind: 'cheap_terms', record_id, store_id: store.id, user_id, about: '', at: cloud.nowIso() });
+  gather(cloud, { kind: 'cheap_terms', record_id, store_id: store.id, user_id });
 
 function priceText(cloud: Cloud, store: Row<'stores'>, id: string): string | null {
   const price = cloud.db.find('price_book_sell_options', { id, deleted_at: null });
@@ -42,8 +42,8 @@ function couponText(cloud: Cloud, { merchant_id }: Row<'stores'>, id: string): s
 const textOf = (cloud: Cloud, store: Row<'stores'>, id: string): string | null =>
   priceText(cloud, store, id) ?? couponText(cloud, store, id);
 
-export const tellOfCheapTerms = (cloud: Cloud, news: News[]): void =>
-  tellOfCheap(cloud, news, textOf, {
+export const tellOfCheapTerms = (cloud: Cloud, gathered: Gathered): void =>
+  tellOfCheap(cloud, gathered, textOf, {
     type: 'cheap_terms',
     subject: 'Partners pay less than the goods have cost',
     what: 'terms',

@@ -6,7 +6,7 @@ import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { displayName, leadersOf } from '../members/members.ts';
-import { gather, type News } from '../messages/gathered.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
 import { takenBesides } from './order-packers.ts';
@@ -43,15 +43,15 @@ export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
 }
 
 /** Each waits for its own goods, and so comes alone. */
-export function tellOfPackedAsItWas(cloud: Cloud, [news]: News[]): void {
-  const sale = cloud.db.get('sales', news?.about);
-  if (!news || !sale || isCalledOff(sale)) return;
-  const besides = [...packedBesides(cloud, sale), ...takenBesides(cloud, sale, news.user_id)];
+export function tellOfPackedAsItWas(cloud: Cloud, { by, about, news: [packed] }: Gathered): void {
+  const sale = cloud.db.get('sales', about);
+  if (!packed || !sale || isCalledOff(sale)) return;
+  const besides = [...packedBesides(cloud, sale), ...takenBesides(cloud, sale, by)];
   const goods = [...Map.groupBy(besides, ({ name }) => name)].flatMap(([name, parts]) => {
     const quantity = withoutDust(sumBy(parts, (part) => part.quantity));
     return quantity === 0
       ? []
       : `${quantityText(Math.abs(quantity))} × ${name} ${quantity > 0 ? 'too much' : 'missing'}`;
   });
-  if (goods.length > 0) tellInVain(cloud, sale, news.user_id, news.at, goods.join(', '));
+  if (goods.length > 0) tellInVain(cloud, sale, by, packed.at, goods.join(', '));
 }

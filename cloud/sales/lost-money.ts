@@ -11,7 +11,7 @@ import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
-import { displayName, othersInCharge } from '../members/members.ts';
+import { displayName, isReadAbout } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROUNDING_CENTS } from './returns.ts';
 
@@ -83,7 +83,7 @@ export function changedBy(cloud: Cloud, saleId: string): string | null {
   const { store_id = '', cashier_id = null } = cloud.db.get('transactions', saleId) ?? {};
   const people = new Set(cloud.changes.filter(names).map(({ by }) => by ?? cashier_id));
   if (people.size < 2) return [...people, cloud.userId ?? cashier_id][0] ?? null;
-  return [...people].find((by) => othersInCharge(cloud, store_id, by).length > 0) ?? null;
+  return [...people].find((by) => isReadAbout(cloud, store_id, by)) ?? null;
 }
 
 /** `by`: whose change it was. `readers`: where nothing proves that. */

@@ -22,7 +22,7 @@ import { displayName } from '../members/members.ts';
 import { heldBy } from '../members/past-rights.ts';
 import { hasSignedInOn } from '../members/sign-ins.ts';
 import { noteEarlierPrices } from '../messages/earlier-figures.ts';
-import { gather, type News } from '../messages/gathered.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
 import { isReturn, linesOf, MOST_ROUNDED_CENTS, TOLERANCE } from './returns.ts';
@@ -58,11 +58,8 @@ function noteApproval(cloud: Cloud, { store_id, cashier_id, created_at }: Transa
   if (user_id !== about || !approverToday(cloud, store_id, about)) gather(cloud, news);
 }
 
-export function tellApprover(cloud: Cloud, news: News[]): void {
-  const [first] = news;
-  const store = cloud.db.get('stores', first?.store_id);
-  if (!first || !store) return;
-  const name = displayName(cloud, first.user_id);
+export function tellApprover(cloud: Cloud, { store, by, about, news }: Gathered): void {
+  const name = displayName(cloud, by);
   const sold = news.flatMap(({ record_id, at }) => {
     const line = cloud.db.get('transaction_items', record_id);
     if (!line) return [];
@@ -77,8 +74,8 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
     return `${day}, ${name}: ${quantityText(sumBy(alike, ({ quantity }) => quantity))} × ${what}`;
   });
   if (lines.length === 0) return;
-  const approver = approverToday(cloud, store.id, first.about);
-  const agreed = displayName(cloud, first.about);
+  const approver = approverToday(cloud, store.id, about);
+  const agreed = displayName(cloud, about);
   const words = approver
     ? {
         type: 'agreed_prices',
@@ -91,7 +88,7 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
         subject: `Prices agreed by ${agreed}`,
         body: `These were sold below the usual price, and the tills say that ${agreed} agreed, who may not do that any more. They count. Please see whether they are right.`,
       };
-  tellOf(cloud, { store_id: store.id, by: first.user_id, line: lines.join('\n'), ...words }, approver && [approver]);
+  tellOf(cloud, { store_id: store.id, by, line: lines.join('\n'), ...words }, approver && [approver]);
 }
 
 const baseQuantityOf = ({ base_quantity, quantity }: Line): number => base_quantity ?? quantity;
@@ -316,10 +313,10 @@ function awaitProducts(cloud: Cloud, { id, store_id, cashier_id }: Transaction, 
   const isLate = (parseTimeMs(at) ?? 0) < cloud.now() - PRODUCTS_COME_WITHIN_MS;
   const isOpen = OPEN_STAGES.includes(cloud.db.get('sales', id)?.fulfillment_status);
   if ((isLate && !isOpen) || !linesOf(cloud, id).some(isMissing)) return;
-  gather(cloud, { kind: 'sold_before', record_id: id, store_id, user_id: cashier_id ?? '', about: '', at }, DAY_MS);
+  gather(cloud, { kind: 'sold_before', record_id: id, store_id, user_id: cashier_id, at }, DAY_MS);
 }
 
-export function noteSoldBefore(cloud: Cloud, news: News[]): void {
+export function noteSoldBefore(cloud: Cloud, { news }: Gathered): void {
   for (const { record_id, at } of news) {
     judgeAgain(cloud, record_id, toIso(0));
     const sale = cloud.db.get('transactions', record_id);

@@ -13,7 +13,7 @@ import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
-import { gather, type News } from '../messages/gathered.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -179,15 +179,15 @@ export function tellOfTakenForOrders(cloud: Cloud): void {
     const sale = cloud.db.get('sales', sale_id);
     if (isUnexplained(cloud, taken)) tellOfTaken(cloud, taken);
     else if (sale && isOnItsWay(cloud, sale)) {
-      const news = { kind: 'not_handed_over', record_id: sale_id, store_id: sale.store_id, user_id, about: '', at };
+      const news = { kind: 'not_handed_over', record_id: sale_id, store_id: sale.store_id, user_id, at };
       gather(cloud, news, HANDED_OVER_WITHIN_MS - EXPLAINED_WITHIN_MS);
     }
     remove(cloud, 'taken_for_orders', { id: taken.id });
   });
 }
 
-export function tellOfNotHandedOver(cloud: Cloud, news: News[]): void {
-  for (const { record_id: sale_id, user_id, at: taken_at } of news) {
+export function tellOfNotHandedOver(cloud: Cloud, { by: user_id, news }: Gathered): void {
+  for (const { record_id: sale_id, at: taken_at } of news) {
     const sale = cloud.db.get('sales', sale_id);
     if (sale && isOnItsWay(cloud, sale))
       tellOfTaken(cloud, { sale_id, user_id, taken_at }, ', which nobody has handed over');

@@ -16,7 +16,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { rowsOfVoid } from '../customers/ledger.ts';
 import { displayName, leadersOf } from '../members/members.ts';
-import { gather, type News } from '../messages/gathered.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { changedBy } from './lost-money.ts';
 import { costliestOf, isReturn, linesOf, ROUNDING_CENTS, returnsOf } from './returns.ts';
@@ -78,24 +78,21 @@ export function noteUnpaidGoods(cloud: Cloud): void {
     const sale = cloud.db.get('transactions', id);
     if (!sale) continue;
     const { store_id, created_at: at } = sale;
-    const news = { kind: 'unpaid_goods', record_id: id, store_id, user_id: changedBy(cloud, id) ?? '', about: '', at };
+    const news = { kind: 'unpaid_goods', record_id: id, store_id, user_id: changedBy(cloud, id), at };
     gather(cloud, news, SETTLED_WITHIN_MS);
   }
 }
 
-export function tellOfUnpaidGoods(cloud: Cloud, news: News[]): void {
-  const [first] = news;
-  const store = cloud.db.get('stores', first?.store_id);
-  if (!first || !store) return;
+export function tellOfUnpaidGoods(cloud: Cloud, { store, by, news }: Gathered): void {
   // What the running request has changed counts too.
   while (bookMoney(cloud.db));
   const saleIds = news.map(({ record_id }) => record_id);
   for (const { id, cents } of unpaidGoods(cloud, saleIds)) {
     const deed = {
       store_id: store.id,
-      by: first.user_id,
+      by,
       type: 'unpaid_goods',
-      subject: `Sales by ${displayName(cloud, first.user_id)} that brought too little`,
+      subject: `Sales by ${displayName(cloud, by)} that brought too little`,
       body: 'The customers of these sales have more goods, or more money back, than was paid for and than anybody owes. Please see what became of the money, and ask whoever sold or handed out the goods.',
       at: cloud.db.get('transactions', id)?.created_at ?? null,
       line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(id, null)}`,

@@ -289,7 +289,7 @@ function noteComeTooLate(cloud: Cloud, store_id: string, moved: Movement): void 
   const { id, product_id, quantity_change, reference_type, adjusted_by, created_at: at } = moved;
   if (quantity_change <= 0 || reference_type === 'transfer' || !cloud.db.get('products', product_id)?.deleted_at)
     return;
-  gather(cloud, { kind: 'withdrawn_goods', record_id: id, store_id, user_id: adjusted_by ?? '', about: '', at });
+  gather(cloud, { kind: 'withdrawn_goods', record_id: id, store_id, user_id: adjusted_by, at });
 }
 
 function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {

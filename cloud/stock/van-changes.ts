@@ -9,7 +9,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
-import { gather, type News } from '../messages/gathered.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
 
@@ -35,10 +35,9 @@ const COUNTED = `SELECT 1 FROM inventory_adjustments WHERE product_id = ? AND st
   AND created_at >= ? AND reference_type = 'count' AND adjusted_by IN (SELECT value FROM json_each(?)) LIMIT 1`;
 
 /** A van is out whenever its outlet counts. So whatever somebody says to be in there would never be missed. */
-export function tellOfUncountedVans(cloud: Cloud, news: News[]): void {
-  const van = cloud.db.get('inventory_locations', news[0]?.about);
-  const store = cloud.db.get('stores', news[0]?.store_id);
-  if (!van || !store || van.deleted_at) return;
+export function tellOfUncountedVans(cloud: Cloud, { store, about, news }: Gathered): void {
+  const van = cloud.db.get('inventory_locations', about);
+  if (!van || van.deleted_at) return;
   const since = toIso(cloud.now() - COUNTED_WITHIN_MS);
   const driver = van.assigned_user_id;
   // Two friends could count for each other what neither has.

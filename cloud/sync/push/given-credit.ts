@@ -10,7 +10,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { confirmCardPayments, cutCents, entriesNaming, entryOf, type LedgerRow } from '../../customers/ledger.ts';
 import { displayName, leadersOf } from '../../members/members.ts';
-import { gather, type News } from '../../messages/gathered.ts';
+import { type Gathered, gather } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from '../../sales/awaited-rows.ts';
 import { clearedByReturns, creditGivenBy, isReturn, ROUNDING_CENTS } from '../../sales/returns.ts';
@@ -76,12 +76,10 @@ export function noteCardPayments(authored: AuthoredOperation, saleId: string): v
 }
 
 /** Each waits for its own reason, and so comes alone. */
-export function tellOfGivenCredit(cloud: Cloud, [news]: News[]): void {
-  const row = cloud.db.get('credit_transactions', news?.record_id);
-  const store = cloud.db.get('stores', row?.store_id);
+export function tellOfGivenCredit(cloud: Cloud, { store, by, news: [given] }: Gathered): void {
+  const row = cloud.db.get('credit_transactions', given?.record_id);
   const cents = row && !row.deleted_at ? unexplainedCents(cloud, row) : 0;
-  if (!news || !row || !store || cents === 0) return;
-  const { user_id: by, at } = news;
+  if (!given || !row || cents === 0) return;
   const name = displayName(cloud, by);
   const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(cents, store.currency_code);
@@ -92,7 +90,7 @@ export function tellOfGivenCredit(cloud: Cloud, [news]: News[]): void {
     type: 'given_credit',
     subject: `Store credit given by ${name}`,
     body: `${name} has given this to customers, as store credit or off what they owe. It is not explained by goods that came back or a sale that was voided. Please see whether it is right.`,
-    at,
+    at: given.at,
     line: `${amount} to ${customer}${reason}`,
   };
   // No page gives any without a reason, so this may be somebody else's work at a leader's till.

@@ -8,10 +8,9 @@ import { asRecord, asRecords, firstText, type JsonRecord, statusWord } from '#li
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
-import { displayName } from '../../members/members.ts';
+import { displayName, isReadAbout } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
-import { isReadAbout } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
@@ -192,7 +191,7 @@ export const isDecision = (authored: AuthoredOperation): boolean => {
 export function isForAuthorToRead(authored: AuthoredOperation, sender: Actor, needed: NeededRight | null): boolean {
   const { cloud, actor, payload } = authored;
   if (actor.userId === sender.userId) return false;
-  if (!isReadAbout(cloud, { store_id: actor.store.id, user_id: actor.userId })) return true;
+  if (!isReadAbout(cloud, actor.store.id, actor.userId)) return true;
   const isOwnPrice = ({ price_source, agreed_approver_user_id }: JsonRecord) =>
     price_source === 'agreed' && agreed_approver_user_id === actor.userId;
   const isForAll = !needed || SALE_RIGHTS.some((right) => needed.includes(right));
