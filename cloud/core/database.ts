@@ -50,6 +50,12 @@ export function makeRow(table: TableName, values: readonly Stored[], from = 0): 
   return row;
 }
 
+function namedRow(names: readonly string[], values: readonly Stored[]): StoredRow {
+  const row: StoredRow = {};
+  for (let at = 0; at < names.length; at++) row[names[at] as string] = values[at] as Stored;
+  return row;
+}
+
 function textFor(texts: Map<string, string>, columns: string[], make: () => string): string {
   const name = String(columns);
   const known = texts.get(name);
@@ -70,6 +76,8 @@ function writtenTableOf(sql: string): string | undefined {
 export class Database {
   readonly #sqlite: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
+  /** Of their columns. */
+  readonly #names = new Map<string, string[]>();
   /** What the running transaction has read or written, by table and key: a push asks for the same few rows again. */
   readonly #known = new Map<string, KnownRows>();
   /** How often each table was written to, and how often work was taken back. */
@@ -135,9 +143,25 @@ export class Database {
     return statement;
   }
 
-  all<T>(sql: string, ...params: Params): T[] {
+  /** Its rows come as lists: an object that SQLite makes takes three times as long, and far longer to copy. */
+  #reading(sql: string): StatementSync {
     this.#writeNewest();
-    return this.#prepared(sql).all(...(params as SQLInputValue[])) as T[];
+    const statement = this.#prepared(sql);
+    statement.setReturnArrays(true);
+    return statement;
+  }
+
+  #namesOf(sql: string, statement: StatementSync): string[] {
+    const names = this.#names.get(sql) ?? statement.columns().map(({ name }) => name);
+    this.#names.set(sql, names);
+    return names;
+  }
+
+  all<T>(sql: string, ...params: Params): T[] {
+    const statement = this.#reading(sql);
+    const found = statement.all(...(params as SQLInputValue[])) as unknown as Stored[][];
+    const names = this.#namesOf(sql, statement);
+    return found.map((values) => namedRow(names, values) as T);
   }
 
   /** With a statement of its own, so that several callers can be at the same list. */
@@ -205,13 +229,15 @@ export class Database {
   }
 
   first<T>(sql: string, ...params: Params): T | undefined {
-    this.#writeNewest();
-    return this.#prepared(sql).get(...(params as SQLInputValue[])) as T | undefined;
+    const statement = this.#reading(sql);
+    const values = statement.get(...(params as SQLInputValue[])) as unknown as Stored[] | undefined;
+    return values && (namedRow(this.#namesOf(sql, statement), values) as T);
   }
 
   /** The first column of every row. */
   column<T>(sql: string, ...params: Params): T[] {
-    return this.all<Record<string, T>>(sql, ...params).map((row) => Object.values(row)[0] as T);
+    const found = this.#reading(sql).all(...(params as SQLInputValue[])) as unknown as T[][];
+    return found.map(([value]) => value as T);
   }
 
   /** The single figure that a query gives; 0 for none. */

@@ -133,13 +133,18 @@ const placeSql = (locationId: string) => `(SELECT CASE WHEN l.location_type = 'f
 const NOT_OF_DEPOTS = `coalesce(m.location_id, '') NOT IN
   (SELECT id FROM inventory_locations WHERE location_type = 'warehouse')`;
 
+interface Wanted {
+  /** Over a movement `m`. */
+  condition?: string;
+  /** When it counts and for how much, where that is not what the movement says. */
+  time?: string;
+  change?: string;
+  missing?: JsonRecord;
+}
+
 const movementsOf = (
   scope: ReportScope,
-  condition = 'TRUE',
-  having = 'TRUE',
-  at = 'm.created_at',
-  change = 'm.quantity_change',
-  missing: JsonRecord = {},
+  { condition = 'TRUE', time = 'm.created_at', change = 'm.quantity_change', missing = {} }: Wanted,
 ) =>
   newestFirst(
     readOutlets<{
@@ -151,15 +156,15 @@ const movementsOf = (
       estimated_cost_value_cents: number;
     }>(
       scope,
-      `SELECT min(m.id) AS movement_id, ${at} AS at, coalesce(p.name, 'Product') AS product,
+      `SELECT min(m.id) AS movement_id, ${time} AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
          coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location,
          m.reason, sum(${change}) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(${change}) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
-       WHERE m.store_id = @store AND ${at} >= @from AND ${at} < @to AND ${condition}
+       WHERE m.store_id = @store AND ${time} >= @from AND ${time} < @to AND ${condition}
          AND ${hasDepots(scope) ? 'TRUE' : NOT_OF_DEPOTS}
-       GROUP BY ${ONE_CHANGE_SQL} HAVING ${having}`,
+       GROUP BY ${ONE_CHANGE_SQL}`,
       { missing: JSON.stringify(missing) },
     ),
   ).map((row) => ({
@@ -206,18 +211,17 @@ function lossesOf(scope: ReportScope) {
     scope.cloud,
     scope.outlets.map(({ store }) => store.id),
   );
-  return newestFirst([
-    ...movementsOf(scope, IS_LOSS, 'quantity < 0'),
-    ...movementsOf(scope, neverArrivedSql(scope.cloud), 'quantity < 0', ARRIVED_BY),
-    ...movementsOf(
-      scope,
-      'm.id IN (SELECT key FROM json_each(@missing))',
-      'quantity < 0',
-      missedSql('at'),
-      `-${missedSql('quantity')}`,
-      Object.fromEntries(missing),
-    ),
-  ]);
+  const changes = [
+    ...movementsOf(scope, { condition: IS_LOSS }),
+    ...movementsOf(scope, { condition: neverArrivedSql(scope.cloud), time: ARRIVED_BY }),
+    ...movementsOf(scope, {
+      condition: 'm.id IN (SELECT key FROM json_each(@missing))',
+      time: missedSql('at'),
+      change: `-${missedSql('quantity')}`,
+      missing: Object.fromEntries(missing),
+    }),
+  ];
+  return newestFirst(changes.filter(({ quantity }) => quantity < 0));
 }
 
 const costSql = (line: string) => `(SELECT round(total(${line}))
@@ -263,7 +267,7 @@ export const STOCK_REPORTS = {
     basis: 'In stock today, and not sold in the period',
   }),
 
-  stock_movements: (scope) => ({ rows: movementsOf(scope), basis: "Base units at today's cost" }),
+  stock_movements: (scope) => ({ rows: movementsOf(scope, {}), basis: "Base units at today's cost" }),
 
   shrinkage: (scope) => ({
     rows: lossesOf(scope).map((row) => ({
