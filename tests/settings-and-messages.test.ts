@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
+import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { goTo, press, sees, unlockAs } from '#tests/steps.ts';
 import { openPushLine, useShop } from '#tests/till.ts';
+import type { Row } from '../cloud/core/tables.ts';
 import { tellOf } from '../cloud/messages/send.ts';
 
 const shop = useShop({ akosua: 'adum', abena: 'adum' });
@@ -40,13 +43,24 @@ test('an announcement is acknowledged at the till; a pushed suspension then sign
 
 test('what the cloud asks people to look into leads to where they see it', async () => {
   const { cloud } = shop.cloud;
-  const deed = { type: 'earlier_cash', subject: 'More cash', body: 'Was it there?', line: '₵5.00 more' };
+  const [sale] = cloud.db.all<Row<'transactions'>>('SELECT * FROM transactions ORDER BY created_at LIMIT 1');
+  const number = `#${orderNumber(sale!.id, sale!.payment_ref)}`;
+  const deed = {
+    type: 'earlier_cash',
+    subject: 'More cash',
+    body: 'Was it there?',
+    line: `₵5.00 more of sale ${number}`,
+  };
   cloud.write(() => tellOf(cloud, { ...deed, store_id: DEMO_OUTLETS.adum.id, by: DEMO_PEOPLE.akosua.id }));
   const office = await shop.openAs('abena', '/messages', { viewport: { width: 390, height: 800 } });
   await office.getByRole('button', { name: deed.subject }).click();
   await press(office, 'Day close');
   await sees(office, 'Cash to count');
   expect(office.url()).toContain(`from=${toIso(cloud.now() - DAY_MS).slice(0, 10)}`);
+  // The message is still open, and a sale of any day is found by its number.
+  await office.goBack();
+  await press(office, number);
+  await sees(office, formatCurrency(sale!.total_cents, 'GHS'));
 });
 
 test('the console stays within its tables and its time, and the settings outlive a restart', async () => {

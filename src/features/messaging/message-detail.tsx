@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
+import { PageName } from '#features/shell/page-name.tsx';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
+import { APP_CONFIG } from '#platform/app-config.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import { messageService, type StaffMessage } from '#services/messaging/message-service.ts';
 import { mailboxQuery, messageStatsQuery } from '#services/messaging/queries.ts';
@@ -23,7 +25,7 @@ import {
   Text,
 } from '#ui/index.ts';
 import styles from './messaging.module.css';
-import { WhereToLook } from './where-to-look.tsx';
+import { salesParams, WhereToLook } from './where-to-look.tsx';
 
 interface DetailProps {
   storeId: string;
@@ -35,11 +37,34 @@ interface DetailProps {
 
 const WRITE = { refreshes: [mailboxQuery], onError: (error: unknown) => showErrorToast(errorMessage(error)) };
 
+const isAnnouncement = ({ type }: StaffMessage): boolean => type === 'announcement';
+
+/** What the cloud tells of somebody bears their name, but nobody has written it. */
 export const senderOf = (message: StaffMessage): string =>
-  [message.sender_first_name, message.sender_last_name].filter(Boolean).join(' ');
+  isAnnouncement(message)
+    ? [message.sender_first_name, message.sender_last_name].filter(Boolean).join(' ')
+    : APP_CONFIG.name;
+
+/** Payments have numbers too, but no list finds them by those. */
+const NUMBERS = /((?:payment |cheque |adjustment )?#[\w-]+)/;
+
+/** What the cloud tells of a sale leads to it, whatever day it was. */
+function MessageBody({ message }: { message: StaffMessage }) {
+  if (isAnnouncement(message)) return message.body;
+  return message.body.split(NUMBERS).map((part, place) =>
+    part.startsWith('#') ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a text's parts have nothing else
+      <PageName key={place} of="/sales" params={() => salesParams(part.slice(1))}>
+        {part}
+      </PageName>
+    ) : (
+      part
+    ),
+  );
+}
 
 export const MessageMark = ({ message }: { message: StaffMessage }) => (
-  <IconDisc size={40} icon={message.type === 'announcement' ? 'megaphone-outline' : 'chatbubble-outline'} />
+  <IconDisc size={40} icon={isAnnouncement(message) ? 'megaphone-outline' : 'chatbubble-outline'} />
 );
 
 function Frame({
@@ -49,6 +74,7 @@ function Frame({
   footer,
   children,
 }: DetailProps & Record<'footer' | 'children', ReactNode>) {
+  const role = isAnnouncement(message) && message.sender_role;
   const content = (
     <Stack gap="lg">
       <Row align="flex-start">
@@ -58,7 +84,7 @@ function Frame({
             {message.subject}
           </Text>
           <Text variant="sm" tone="muted">
-            {`From: ${senderOf(message)}${message.sender_role ? ` (${jobLabel(message.sender_role)})` : ''}`}
+            {`From: ${senderOf(message)}${role ? ` (${jobLabel(role)})` : ''}`}
           </Text>
           <Text variant="sm" tone="muted">
             {formatStoreDateTime(message.created_at)}
@@ -67,7 +93,7 @@ function Frame({
       </Row>
       {message.priority === 'urgent' && <Banner tone="danger">This is an urgent message</Banner>}
       <Text as="p" className={styles.words}>
-        {message.body}
+        <MessageBody message={message} />
       </Text>
       {children}
     </Stack>
@@ -98,14 +124,14 @@ function Frame({
 }
 
 export function MessageDetail(props: DetailProps) {
-  const { storeId, message, onClose } = props;
+  const { storeId, message, embedded, onClose } = props;
   const acknowledge = useCloudWrite(() => messageService.acknowledgeMessage(message.id, storeId), WRITE);
   const dismiss = useCloudWrite(() => messageService.dismissMessage(message.id, storeId).then(onClose), WRITE);
   const footer = (
     <>
+      <WhereToLook message={message} fullWidth={!embedded} />
       <Button
         variant="dangerSoft"
-        size="lg"
         icon="trash-outline"
         title="Dismiss"
         needsNetwork
@@ -113,7 +139,7 @@ export function MessageDetail(props: DetailProps) {
         onPress={dismiss.run}
       />
       {!message.acknowledged_at && (
-        <Button size="lg" title="Acknowledge" needsNetwork loading={acknowledge.busy} onPress={acknowledge.run} />
+        <Button title="Acknowledge" needsNetwork loading={acknowledge.busy} onPress={acknowledge.run} />
       )}
     </>
   );
@@ -122,7 +148,6 @@ export function MessageDetail(props: DetailProps) {
       {message.acknowledged_at && (
         <Banner tone="success">{`You acknowledged this on ${formatStoreDateTime(message.acknowledged_at)}`}</Banner>
       )}
-      <WhereToLook message={message} onLeave={onClose} />
     </Frame>
   );
 }

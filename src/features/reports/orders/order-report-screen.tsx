@@ -26,7 +26,7 @@ interface OrderReportScreenProps {
 
 function OrderReportScreen({ reportType, enableSalesPerspectives }: OrderReportScreenProps) {
   // A link that is followed again, at another `openedAt`, opens the view anew.
-  const { saleId, period, list, openedAt } = useRouteParams();
+  const { saleId, period, list, search, openedAt } = useRouteParams();
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
   const userId = useAuthStore((auth) => auth.user?.id);
   const { can, role } = usePermission();
@@ -40,11 +40,12 @@ function OrderReportScreen({ reportType, enableSalesPerspectives }: OrderReportS
   };
   return (
     <View
-      key={`${storeId}:${userId}:${saleId}:${period}:${list}:${openedAt}`}
+      key={`${storeId}:${userId}:${saleId}:${period}:${list}:${search}:${openedAt}`}
       scope={scope}
       focusSaleId={saleId}
       period={period}
       list={list}
+      search={search}
     />
   );
 }

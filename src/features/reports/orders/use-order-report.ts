@@ -26,6 +26,8 @@ export interface ViewProps {
   period?: string;
   /** Which of the view's lists it opens with. */
   list?: string;
+  /** Stands in the search at first. */
+  search?: string;
 }
 
 export interface Place {
@@ -48,7 +50,7 @@ interface ViewRules {
 }
 
 /** The tickets of one view, and its filters. `rules` must be constants. */
-export function useOrderReport({ scope, focusSaleId, period }: ViewProps, rules: ViewRules) {
+export function useOrderReport({ scope, focusSaleId, period, search }: ViewProps, rules: ViewRules) {
   const [preset, setPreset] = useState<OrderPeriod>(isOrderPeriod(period) ? period : rules.defaultPreset);
   const focusId = normalizeSaleIdForMatch(focusSaleId);
   const { allToDeliver, owingOnly } = rules;
@@ -63,7 +65,7 @@ export function useOrderReport({ scope, focusSaleId, period }: ViewProps, rules:
   // The figures of one period must never stand under the name of another.
   const data = read.loading || read.error ? undefined : read.data;
 
-  return { ...useOrderFilters(scope, rules, { ...read, data }), preset, setPreset };
+  return { ...useOrderFilters(scope, rules, { ...read, data }, search), preset, setPreset };
 }
 
 type Tickets = Pick<OrderReport, 'orders' | 'institutions' | 'isCapped'> & Partial<Pick<OrderReport, 'sums'>>;
@@ -73,12 +75,13 @@ export function useOrderFilters<Data extends Tickets>(
   scope: TicketScope,
   rules: Omit<ViewRules, 'defaultPreset'>,
   query: Loadable<Data>,
+  searched = '',
 ) {
   const { data } = query;
   const place: Place = { currency: useTillCurrency(), timeZone: useStoreTimezone(scope.storeId) };
   const initial = { institutionName: null as string | null, statuses: rules.defaultStatuses ?? [] };
   const [filters, setFilters] = useState(initial);
-  const [search, setSearch] = useState('');
+  const [search, setSearch] = useState(searched);
 
   const listed = useMemo(() => data?.orders.filter((row) => rules.lists?.(row) ?? true) ?? [], [data, rules]);
   const filtered = useMemo(() => {
