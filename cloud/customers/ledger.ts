@@ -101,6 +101,14 @@ export function freeSaleId(cloud: Cloud, saleId: string): void {
   save(cloud, 'credit_transactions', { ...row, deleted_at: cloud.nowIso() }, { above: row.version });
 }
 
+/** Call as a sale comes. What somebody else is said to have paid for it stays theirs, and pays nothing of it. */
+export function freeOthersPayments(cloud: Cloud, saleId: string, customerId: string | null): void {
+  const holderId = survivorId(cloud, 'customers', customerId);
+  for (const { id, type, customer_id } of cloud.db.where('credit_transactions', { transaction_id: saleId }))
+    if (PAYMENT_ENTRIES.includes(type) && survivorId(cloud, 'customers', customer_id) !== holderId)
+      saveLedgerRow(cloud, { id, transaction_id: null });
+}
+
 /** Their sale comes after the payment that it tells of. Answers those that are known only now. */
 export function confirmCardPayments(cloud: Cloud, saleId: string): LedgerRow[] {
   const ids = cloud.db.column<string>(

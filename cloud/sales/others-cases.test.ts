@@ -1,13 +1,6 @@
 import { expect, test } from 'vitest';
-import { ago, cashier, manager, pass, readBy, rep } from '#tests/adum.ts';
-import { LATER, ofSale, returnOf, sale, voided } from '../testing/operations.ts';
-
-/** An order of nobody, which goes out unpaid. */
-async function giveAway() {
-  const metadata = { fulfillmentStatus: 'delivered', stockCapturedAt: ago(0), deliveredAt: ago(0) };
-  await rep.push(sale('order', 5, { ...LATER, payment_method: 'on_account', payment_status: 'pending' }));
-  await rep.push(ofSale('order', -5), sale('order', 5, { metadata }));
-}
+import { ago, cashier, giveAway, manager, pass, readBy } from '#tests/adum.ts';
+import { ofSale, returnOf, sale, voided } from '../testing/operations.ts';
 
 /** In a business of her own, a sale that names the order is voided twice. */
 async function payTwiceElsewhere() {
@@ -26,8 +19,8 @@ async function payBackTwice() {
 }
 
 test.each([
-  ['went out unpaid', [giveAway], 1],
-  ['went out unpaid, whatever another business has paid out', [giveAway, payTwiceElsewhere], 1],
+  ['went out unpaid', [() => giveAway('order')], 1],
+  ['went out unpaid, whatever another business has paid out', [() => giveAway('order'), payTwiceElsewhere], 1],
   ['was paid back at two tills, which is a case of its own', [payBackTwice], 0],
 ])('those who run the outlet read of an order that %s: %#', async (_, steps, count) => {
   for (const step of steps) await step();

@@ -1,8 +1,8 @@
 // Devices choose the ids of their records. Money that names no sale counts for none, also where one has its id.
 
 import { beforeEach, expect, test } from 'vitest';
-import { ago, cashier, inDrawers, manager, owed, pass, readBy, rep } from '#tests/adum.ts';
-import { allocation, LATER, ledgerRow, ofSale, sale, saleOnAccount } from '../testing/operations.ts';
+import { ago, cashier, cloud, giveAway, inDrawers, manager, owed, pass, readBy, rep } from '#tests/adum.ts';
+import { AT_DOOR, allocation, change, ledgerRow, ofSale, sale, saleOnAccount } from '../testing/operations.ts';
 
 let elsewhere: { store_id: string; customer_id: string };
 
@@ -11,13 +11,6 @@ beforeEach(async () => {
   const { store } = await cashier.succeed('POST', '/stores/add-for-current-user', form);
   elsewhere = { store_id: store.id, customer_id: 'somebody' };
 });
-
-/** An order of nobody in particular goes out unpaid. */
-async function giveAway(id: string) {
-  const metadata = { fulfillmentStatus: 'delivered', stockCapturedAt: ago(0), deliveredAt: ago(0) };
-  await rep.push(sale(id, 5, { ...LATER, payment_method: 'on_account', payment_status: 'pending' }));
-  await rep.push(ofSale(id, -5), sale(id, 5, { metadata }));
-}
 
 const SAME_ID = [
   ['another id', 'another'],
@@ -37,9 +30,7 @@ test.each(SAME_ID)('cash of an earlier day is read about, where another business
 test.each(SAME_ID)(
   'goods that went out unpaid are read about, where another business was paid under %s',
   async (_, id) => {
-    const metadata = { fulfillmentStatus: 'delivered', stockCapturedAt: ago(0), deliveredAt: ago(0) };
-    await rep.push(sale('sold', 5, { ...LATER, payment_method: 'on_account', payment_status: 'pending' }));
-    await rep.push(ofSale('sold', -5), sale('sold', 5, { metadata }));
+    await giveAway('sold');
     await cashier.push(ledgerRow('payment', -16_000, { id, ...elsewhere }));
     for (const _ of [1, 2]) {
       await pass(96);
@@ -66,3 +57,24 @@ test.each([
   await cashier.push();
   expect(await readBy(manager, 'unpaid_goods')).toHaveLength(1);
 });
+
+test.each([
+  ['before the order comes', true],
+  ['once the order is here', false],
+])(
+  "what a customer pays in the name of nobody's order, %s, is not handed out for its missing goods",
+  async (_, isAhead) => {
+    const before = inDrawers();
+    const rows = [ledgerRow('payment', -16_000, { transaction_id: 'order' }), sale('order', 5, AT_DOOR)];
+    await cashier.push(...(isAhead ? rows : rows.reverse()));
+    const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }], decidedAt: ago(0) };
+    await rep.push(
+      change('order', { metadata: { shortPick } }),
+      ofSale('order', -1),
+      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      sale('order', 5),
+    );
+    expect(await cloud.rows('sale_returns', { sale_id: 'order' })).toEqual([]);
+    expect([inDrawers() - before, await owed()]).toEqual([16_000 + 3200, -16_000]);
+  },
+);

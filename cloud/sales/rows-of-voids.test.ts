@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
-import { ago, cashier, manager, owed, pass, readBy, rep } from '#tests/adum.ts';
+import { ago, cashier, giveAway, manager, owed, pass, readBy } from '#tests/adum.ts';
 import { demoCustomerId } from '#tests/cloud.ts';
-import { AKUA, LATER, ledgerRow, ofSale, sale, voided } from '../testing/operations.ts';
+import { AKUA, ledgerRow, sale, voided } from '../testing/operations.ts';
 
 const KOFI = { customer_id: demoCustomerId('kofi') };
 
@@ -28,9 +28,7 @@ test.each(DEBTS)('a void gives its customer no store credit for what somebody el
 
 test.each(DEBTS)('an order that went out unpaid is read about whatever somebody else owes under %s', async (_, id) => {
   await cashier.push(...owedByKofi(id));
-  const metadata = { fulfillmentStatus: 'delivered', stockCapturedAt: ago(0), deliveredAt: ago(0) };
-  await rep.push(sale('sold', 5, { ...LATER, payment_method: 'on_account', payment_status: 'pending' }));
-  await rep.push(ofSale('sold', -5), sale('sold', 5, { metadata }));
+  await giveAway('sold');
   for (const _ of [1, 2]) {
     await pass(96);
     await cashier.push();

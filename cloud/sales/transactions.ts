@@ -20,7 +20,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
-import { entriesNaming, freeSaleId } from '../customers/ledger.ts';
+import { entriesNaming, freeOthersPayments, freeSaleId } from '../customers/ledger.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
@@ -124,6 +124,10 @@ function isPaidOnWord(cloud: Cloud, { id, payment_method: method, customer_id }:
   const known = cloud.db.get('sales', id) && cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   return known ? !isOnAccount({ rows: entriesNaming(cloud, id) }) : !mayHaveAccount(cloud, customer_id);
 }
+
+/** A later state of an order brings its payment. */
+export const isPaidBy = (cloud: Cloud, before: Transaction, { payment_status }: JsonRecord): boolean =>
+  before.payment_status === 'pending' && payment_status === 'completed' && isPaidOnWord(cloud, before);
 
 function recordTender(cloud: Cloud, transaction: Transaction): void {
   const { id, payment_method, payment_status } = transaction;
@@ -443,6 +447,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   if (!before) {
     freeOthersRows(cloud, { id: sent.id, store_id: store.id }, 'transaction_id', 'payment_ref', 'reference_id');
     freeSaleId(cloud, sent.id);
+    if (isSale) freeOthersPayments(cloud, sent.id, firstText(sent.customer_id));
   }
   const after = save(
     cloud,

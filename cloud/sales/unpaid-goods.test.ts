@@ -6,6 +6,7 @@ import {
   areTaken,
   cashier,
   cloud,
+  giveAway,
   inDrawers,
   manager,
   messages,
@@ -35,25 +36,26 @@ import {
 describe('an order of nobody', () => {
   const ON_ACCOUNT = { ...LATER, payment_method: 'on_account', payment_status: 'pending' };
 
+  const IN_PART = { metadata: { ...LATER.metadata, isPartial: true, amountReceivedCents: 100 } };
+
   test.each([
-    ['at the door', AT_DOOR],
-    ['on account', ON_ACCOUNT],
-    ['by cheque', { ...ON_ACCOUNT, payment_method: 'cheque' }],
-  ])('an order of nobody, to be paid %s, does not go out unpaid and unread', async (_, how) => {
-    await pass(50);
-    const [before, onShelf] = [inDrawers(), await stock()];
-    // With its payment a till sends the whole order, as it stands by then.
-    const metadata = { fulfillmentStatus: 'delivered', stockCapturedAt: ago(0), deliveredAt: ago(0) };
-    await areTaken(rep, sale('order', 5, how), ofSale('order', -5));
-    await areTaken(rep, sale('order', 5, { metadata }));
-    await pass(96);
-    await cashier.push();
-    expect(onShelf - (await stock())).toBe(5);
-    const { issues } = await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`);
-    const { fulfillment_status } = await cloud.row('sales', 'order');
-    const isRead = issues.length + (await messages()).length > 0;
-    expect([fulfillment_status, inDrawers() - before, isRead]).not.toEqual(['delivered', 0, false]);
-  });
+    ['at the door', AT_DOOR, ['delivered', 16_000]],
+    ['on account', ON_ACCOUNT, ['placed', 0]],
+    ['by cheque', { ...ON_ACCOUNT, payment_method: 'cheque' }, ['placed', 0]],
+    ['in part', IN_PART, ['placed', 100]],
+  ])(
+    'an order of nobody, to be paid %s, goes out only with its money, whatever its till says',
+    async (_, how, then) => {
+      await pass(50);
+      const before = inDrawers();
+      // With its payment a till sends the whole order, as it stands by then.
+      const metadata = { fulfillmentStatus: 'delivered', stockCapturedAt: ago(0), deliveredAt: ago(0) };
+      await areTaken(rep, sale('order', 5, how), ofSale('order', -5));
+      expect(await outcomes(rep, delivered('order'), sale('order', 5, { metadata }))).toEqual(['waits', 'taken']);
+      const { fulfillment_status } = await cloud.row('sales', 'order');
+      expect([fulfillment_status, inDrawers() - before]).toEqual(then);
+    },
+  );
 });
 
 describe('a cheque that came ahead of its order', () => {
@@ -145,17 +147,13 @@ describe('goods that were never missing', () => {
 });
 
 describe('orders that were handed on', () => {
-  const ON_ACCOUNT = { ...LATER, payment_method: 'on_account', payment_status: 'pending' };
-
   test.each([
     ['its seller', DEMO_PEOPLE.yaw.id],
     ['the owner', DEMO_PEOPLE.abena.id],
     ['nobody who works here', 'nobody'],
   ])('goods that nobody has paid for are read about, where the order was given to %s', async (_, cashier_id) => {
     await pass(50);
-    const metadata = { fulfillmentStatus: 'delivered', stockCapturedAt: ago(0), deliveredAt: ago(0) };
-    await areTaken(rep, sale('order', 5, ON_ACCOUNT), change('order', { cashier_id }), ofSale('order', -5));
-    await areTaken(rep, sale('order', 5, { metadata }));
+    await giveAway('order', change('order', { cashier_id }));
     for (const _ of [1, 2]) {
       await pass(96);
       await cashier.push();

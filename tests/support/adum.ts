@@ -4,7 +4,7 @@
 import { beforeEach, expect } from 'vitest';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { AKUA, operation, RICE } from '../../cloud/testing/operations.ts';
+import { AKUA, AT_DOOR, delivered, ofSale, operation, RICE, sale } from '../../cloud/testing/operations.ts';
 import { demoMemberId, type TestTill, useTestCloud } from './cloud.ts';
 
 type Rows = Parameters<TestTill['push']>;
@@ -55,6 +55,15 @@ export async function edit(till: TestTill, table: string, id: string, payload: J
 /** By the rep to Akua, begun now. */
 export const visit = (id: string, more: JsonRecord = {}) =>
   operation('agent_visits', { id, agent_user_id: rep.userId, started_at: ago(0), ...AKUA, ...more });
+
+/** An order of nobody in particular, which the rep hands over unpaid: the manager has let it go. `then`: what comes between. */
+export async function giveAway(id: string, ...then: Rows) {
+  await cloud.signIn('kwabena', 'adum', rep.deviceId);
+  const cod_delivery_override = { reason: 'Pays tomorrow', decided_by: manager.userId };
+  await rep.push(sale(id, 5, AT_DOOR), ...then, ofSale(id, -5));
+  const metadata = { stockCapturedAt: ago(0), deliveredAt: ago(0), cod_delivery_override };
+  expect(await areTaken(rep, delivered(id, metadata))).toEqual([true]);
+}
 
 /** Bags of rice on the floor, or at another place. */
 export const stock = async (location_id?: string): Promise<number> =>

@@ -423,11 +423,13 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const clearing = said && !CLEARING_STEPS.includes(said) ? 'pending' : said;
   // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
   const isAfterOldVoid = isPayment && undoingOf(cloud.db.get('transactions', saleId)) === 'old_void';
+  const sale = cloud.db.get('sales', saleId);
+  const isForOthers = isPayment && sale && !isCustomerOf(authored, sale);
   const entry = {
     ...facts,
     ...(isCausedBy(facts, 'credit_spent') && !isSpentWithSale(authored, saleId, amount_cents) && { cause: null }),
     ...(type === 'debit' && { created_at: chargedAt(authored, saleId, timed.created_at) }),
-    ...(isAfterOldVoid && { transaction_id: null }),
+    ...((isAfterOldVoid || isForOthers) && { transaction_id: null }),
     ...(clearing !== null && {
       cheque_details: withStepsSoFar(authored, clearing, firstText(timed.created_at) ?? undefined),
     }),

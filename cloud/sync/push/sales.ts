@@ -58,7 +58,14 @@ import {
   settleShortPick,
 } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import { isTakenHome, mergeMetadata, openDetails, saveTransaction, withCardTime } from '../../sales/transactions.ts';
+import {
+  isPaidBy,
+  isTakenHome,
+  mergeMetadata,
+  openDetails,
+  saveTransaction,
+  withCardTime,
+} from '../../sales/transactions.ts';
 import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteCardPayments } from './given-credit.ts';
@@ -204,10 +211,9 @@ const WHOSE = ['cashier_id', 'assignedTo', 'assignedAt'];
 function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): JsonRecord {
   const sale = authored.cloud.db.get('sales', known.id);
   const details = asRecord(sent.metadata);
-  // Its payment may come with it.
   const isUnpaid =
     sale &&
-    sent.payment_status !== 'completed' &&
+    !isPaidBy(authored.cloud, known, sent) &&
     STAGE_KEYS.some((name) => isUnpaidHandover(authored, sale, details[name], details));
   const movesOn = mayDo(authored, FULFIL) && !isUnpaid;
   return { ...sent, metadata: omit(details, [...WHOSE, ...(movesOn ? [] : STAGE_KEYS)]) };
