@@ -2,13 +2,14 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
+import { DAY_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { RowChange } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { workplaceIn } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
-import { type Gathered, gather } from '../messages/gathered.ts';
+import { type Gathered, gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 
 type Unit = Row<'product_uom_stacks'>;
@@ -43,11 +44,21 @@ function notePack(cloud: Cloud, { product_id, uom_id }: JsonRecord, user_id: str
   if (store) gather(cloud, { kind: 'cheap_packs', record_id: unit.id, store_id: store.id, user_id });
 }
 
+const NOTED = `SELECT * FROM gathered_news WHERE id IN (
+  SELECT 'cheap_packs:' || id FROM product_uom_stacks WHERE product_id IN (SELECT value FROM json_each(@goods))
+  UNION ALL SELECT 'cheap_terms:' || id FROM price_book_sell_options WHERE product_id IN (SELECT value FROM json_each(@goods)))`;
+
 /** Call after each request. What the goods are said to cost may be put right only after that. */
 export function notePacks(cloud: Cloud): void {
   cloud.logChanges();
   const isPrice = ({ table }: RowChange) => table === 'product_uom_stacks' || table === 'store_product_sell_options';
   for (const { row, by } of cloud.changes.filter(isPrice)) if (by) notePack(cloud, row, by);
+  const goods = cloud.changes.flatMap(({ table, row, before }) => {
+    if (!before || (row.cost_cents === before.cost_cents && row.buy_cost_cents === before.buy_cost_cents)) return [];
+    return table === 'products' ? [row.id] : table === 'product_uom_stacks' ? [row.product_id] : [];
+  });
+  if (goods.length === 0) return;
+  for (const news of cloud.db.all<News>(NOTED, { goods: JSON.stringify(goods) })) gather(cloud, news);
 }
 
 function textOf(cloud: Cloud, { currency_code }: Row<'stores'>, id: string): string | null {
@@ -66,6 +77,9 @@ function textOf(cloud: Cloud, { currency_code }: Row<'stores'>, id: string): str
     : null;
 }
 
+/** Until then somebody may only have said that the goods cost less, and say so no more. */
+const COST_STANDS_AFTER_MS = 91 * DAY_MS;
+
 /** To all who run the outlet, also whoever has set these: somebody else may have done it on their till. */
 export function tellOfCheap(
   cloud: Cloud,
@@ -73,7 +87,12 @@ export function tellOfCheap(
   textOf: (cloud: Cloud, store: Row<'stores'>, id: string) => string | null,
   words: { type: string; subject: string; what: string; ask: string },
 ): void {
-  const lines = news.flatMap(({ record_id }) => textOf(cloud, store, record_id) ?? []);
+  const lines = news.flatMap((each) => {
+    const text = textOf(cloud, store, each.record_id);
+    const leftMs = Date.parse(each.at) + COST_STANDS_AFTER_MS - cloud.now();
+    if (!text && leftMs > 0) gather(cloud, each, leftMs);
+    return text ?? [];
+  });
   if (lines.length === 0) return;
   const { what, ask, ...deed } = words;
   const body = `These ${what} are by ${displayName(cloud, by)}. ${ask}`;

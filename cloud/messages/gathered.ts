@@ -30,13 +30,13 @@ interface Noted extends Pick<News, 'kind' | 'record_id' | 'store_id'>, Partial<P
  */
 export function gather(cloud: Cloud, news: Noted, waitMs?: number): void {
   const id = `${news.kind}:${news.record_id}`;
-  const dueAt = () => (waitMs === undefined ? noonAt(cloud, news.store_id) : toIso(cloud.now() + waitMs));
+  const dueAt = waitMs === undefined ? noonAt(cloud, news.store_id) : toIso(cloud.now() + waitMs);
   const known = cloud.db.get('gathered_news', id);
   // Else somebody's work would be unread as soon as the owner touches it.
   const by = known && isReadAbout(cloud, known.store_id, known.user_id) ? pick(known, ['user_id', 'about']) : {};
   const who = { user_id: news.user_id ?? '', about: news.about ?? '', ...by };
   const said = { at: cloud.nowIso(), amount: null, words: null, ...news, ...who };
-  save(cloud, 'gathered_news', { ...said, id, due_at: known?.due_at ?? dueAt() });
+  save(cloud, 'gathered_news', { ...said, id, due_at: known && known.due_at < dueAt ? known.due_at : dueAt });
 }
 
 /**

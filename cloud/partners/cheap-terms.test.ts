@@ -25,27 +25,32 @@ test.each([
 test.each([
   [45, 1],
   [5, 0],
-])('a coupon that takes off %i percent is read about %i times', async (percent_off, count) => {
-  const partners = `/stores/${manager.storeId}/partners`;
-  const { data: partner } = await manager.succeed('POST', partners, { name: 'Asafo Teachers', kind: 'school' });
-  await manager.succeed('POST', `${partners}/${partner.id}/benefits/coupons`, { code: 'TEACH', percent_off });
-  await pass(24);
-  await manager.push();
-  expect(await readBy(manager)).toHaveLength(count);
-});
+])(
+  'a coupon that takes off %i percent is read about %i times, whatever one product brings',
+  async (percent_off, count) => {
+    await manager.succeed('PUT', `/products/${RICE}`, { price_cents: 10_000_000_000 });
+    const partners = `/stores/${manager.storeId}/partners`;
+    const { data: partner } = await manager.succeed('POST', partners, { name: 'Asafo Teachers', kind: 'school' });
+    await manager.succeed('POST', `${partners}/${partner.id}/benefits/coupons`, { code: 'TEACH', percent_off });
+    await pass(24);
+    await manager.push();
+    expect(await readBy(manager)).toHaveLength(count);
+  },
+);
 
 test.each([
-  ['what they have cost again a minute later', 2750, 1],
-  ['a cost that stays lower', 1500, 0],
-])('prices for a partner are compared with %s', async (_, cost_cents, count) => {
+  ['what they have cost again a minute later', 2750, 0, 1],
+  ['what they have cost again days later', 2750, 2, 1],
+  ['a cost that stays lower', 1500, 0, 0],
+])('prices for a partner are compared with %s', async (_, cost_cents, days, count) => {
   const outlet = `/stores/${manager.storeId}`;
   const { base_uom_id: uom_id } = await cloud.row('products', RICE);
   await manager.succeed('PUT', `/products/${RICE}`, { cost_cents: 1500 });
   const { data: book } = await manager.succeed('POST', `${outlet}/price-books`, { name: 'Teachers' });
   const changes = [{ product_id: RICE, uom_id, sell_price_cents: 1700 }];
   await manager.succeed('PATCH', `${outlet}/price-books/${book.id}/grid`, { changes });
-  await manager.succeed('PUT', `/products/${RICE}`, { cost_cents });
-  for (const _ of [1, 2, 3]) {
+  for (let day = 0; day < 5; day++) {
+    if (day === days) await manager.succeed('PUT', `/products/${RICE}`, { cost_cents });
     await pass(24);
     await manager.push();
   }

@@ -28,13 +28,14 @@ function priceText(cloud: Cloud, store: Row<'stores'>, id: string): string | nul
     : null;
 }
 
-const LEFT = `SELECT total(price_cents) * (100 - ?) / 100 - total(coalesce(nullif(cost_cents, 0), price_cents * ${LIKELY_COST}))
+/** How many of them bring less: one that is said to bring millions would hide a sum. */
+const SHARE_BELOW_COST = `SELECT avg(price_cents * (100 - ?) < 100 * coalesce(nullif(cost_cents, 0), price_cents * ${LIKELY_COST}))
   FROM products WHERE merchant_id = ? AND deleted_at IS NULL`;
 
 /** Some goods bring so little that any coupon takes more. */
 function couponText(cloud: Cloud, { merchant_id }: Row<'stores'>, id: string): string | null {
   const coupon = cloud.db.get('coupons', id);
-  return coupon && cloud.db.number(LEFT, coupon.percent_off, merchant_id) < 0
+  return coupon && cloud.db.number(SHARE_BELOW_COST, coupon.percent_off, merchant_id) > 0.5
     ? `Coupon ${coupon.code}: ${coupon.percent_off}% off, which is more than most goods bring`
     : null;
 }
