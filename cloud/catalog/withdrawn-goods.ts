@@ -5,7 +5,6 @@ import { quantityText } from '#lib/quantity.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import type { Gathered } from '../messages/gathered.ts';
@@ -23,14 +22,16 @@ const IN_STOCK = `SELECT total(quantity) FROM (
   UNION ALL SELECT base_quantity FROM shipment_lines JOIN transfers ON transfers.id = shipment_id
     WHERE product_id = ?1 AND transfers.status = 'shipped')`;
 
+type Worker = Pick<Actor, 'store' | 'userId'>;
+
 /** Takes the product out of the whole business for somebody who has asked for it. */
-export function withdrawProduct(cloud: Cloud, { store, userId }: Actor, product: Product): void {
+export function withdrawProduct(cloud: Cloud, worker: Worker, product: Product): void {
   const quantity = cloud.db.number(IN_STOCK, product.id);
   retireProduct(cloud, product);
-  if (quantity > 0) tell(cloud, store, userId, product, quantity);
+  if (quantity > 0) tell(cloud, worker, product, quantity);
 }
 
-function tell(cloud: Cloud, store: Row<'stores'>, by: string, product: Product, quantity: number, how = ''): void {
+function tell(cloud: Cloud, { store, userId: by }: Worker, product: Product, quantity: number): void {
   const name = displayName(cloud, by);
   const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
   const deed = {
@@ -40,7 +41,7 @@ function tell(cloud: Cloud, store: Row<'stores'>, by: string, product: Product, 
     subject: `Goods of deleted products: ${name}`,
     body: `${name} has deleted these products, and their stock with them, or goods of theirs came in afterwards: no count will ask for these goods any more. Please see where they are.`,
     at: cloud.nowIso(),
-    line: `${quantityText(quantity)} × ${product.name}, sold for ${price}${how}`,
+    line: `${quantityText(quantity)} × ${product.name}, sold for ${price}${product.deleted_at ? ', came in since' : ''}`,
   };
   tellOf(cloud, deed);
 }
@@ -51,6 +52,6 @@ export function tellOfComeTooLate(cloud: Cloud, { store, by, news }: Gathered): 
   for (const [id, same] of Map.groupBy(moved, ({ product_id }) => product_id)) {
     const product = cloud.db.get('products', id);
     const quantity = sumBy(same, ({ quantity_change }) => quantity_change);
-    if (product?.deleted_at) tell(cloud, store, by, product, quantity, ', came in since');
+    if (product?.deleted_at) tell(cloud, { store, userId: by }, product, quantity);
   }
 }

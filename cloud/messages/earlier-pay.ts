@@ -12,7 +12,7 @@ import type { Row } from '../core/tables.ts';
 import { cameToSomething, visitText } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
 import type { InWords } from './earlier-figures.ts';
-import { monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
+import { type DatedWork, monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
 import { gather } from './gathered.ts';
 import { isReadMonth } from './read-months.ts';
 
@@ -24,22 +24,18 @@ const PAID_BY = {
   'working day': (count: number) => counted(count, 'working day'),
 };
 
-/**
- * Tells of earlier work by which a Sales Rep is paid: a phone that was kept off the network could add to a month that is over.
- * `time` is when it counts.
- */
-export function tellOfEarlierPay(
-  cloud: Cloud,
-  worker: Worker,
-  [what, id]: [what: keyof typeof PAID_BY, id: string],
-  time: string | null,
-  inWords: () => string | null,
-  takesOff = false,
-): void {
+interface PaidWork extends DatedWork {
+  paidBy: keyof typeof PAID_BY;
+  id: string;
+}
+
+/** Tells of earlier work by which a Sales Rep is paid: a phone that was kept off the network could add to a month that is over. */
+export function tellOfEarlierPay(cloud: Cloud, worker: Worker, work: PaidWork): void {
   const { store, userId: user_id } = worker;
-  if (tellOfEarlierWork(cloud, worker, time, inWords, takesOff)) return;
+  const { paidBy, id, time, inWords } = work;
+  if (tellOfEarlierWork(cloud, worker, work)) return;
   if (!time || time >= monthBegan(cloud, store) || isReadMonth(cloud, store, time) || !inWords()) return;
-  const news = { kind: 'earlier_pay', record_id: `${what}:${id}`, store_id: store.id, at: time, user_id };
+  const news = { kind: 'earlier_pay', record_id: `${paidBy}:${id}`, store_id: store.id, at: time, user_id };
   gather(cloud, { ...news, about: cloud.deviceKey });
 }
 
@@ -49,7 +45,12 @@ export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonReco
     const visit = cloud.db.get('agent_visits', firstText(visitId));
     if (!visit) continue;
     const inWords = () => (cameToSomething(cloud, visit) ? null : `first work on a ${visitText(cloud, visit)}`);
-    tellOfEarlierPay(cloud, worker, ['visit', visit.id], visit.ended_at ?? visit.deleted_at, inWords);
+    tellOfEarlierPay(cloud, worker, {
+      paidBy: 'visit',
+      id: visit.id,
+      time: visit.ended_at ?? visit.deleted_at,
+      inWords,
+    });
   }
 }
 
@@ -74,7 +75,8 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
   if (!after || !what) return;
   const amount = formatCurrency(after.total_cents, actor.store.currency_code);
   const inWords = () => `${what} #${orderNumber(after.id, null)}, ${amount}`;
-  tellOfEarlierPay(cloud, actor, ['order', after.id], firstText(time), inWords, what !== 'delivery');
+  const takesOff = what !== 'delivery';
+  tellOfEarlierPay(cloud, actor, { paidBy: 'order', id: after.id, time: firstText(time), inWords, takesOff });
 }
 
 export const addedPayInWords: InWords = (_, sent) =>

@@ -56,16 +56,20 @@ export function monthBegan(cloud: Cloud, { timezone }: Row<'stores'>): string {
 
 export type Worker = Pick<Actor, 'store' | 'userId'>;
 
-/**
- * Call with what is done, by a call or an upload. `time` is when it counts. Answers whether anybody had to be told.
- * `takesOff`: it lowers what a Sales Rep is paid by.
- */
+export interface DatedWork {
+  /** When it counts. */
+  time: string | null;
+  /** Null where there is nothing to tell. */
+  inWords: () => string | null;
+  /** It lowers what a Sales Rep is paid by. */
+  takesOff?: boolean;
+}
+
+/** Call with what is done, by a call or an upload. Answers whether anybody had to be told. */
 export function tellOfEarlierWork(
   cloud: Cloud,
   { store, userId }: Worker,
-  time: string | null,
-  inWords: () => string | null,
-  takesOff = false,
+  { time, inWords, takesOff = false }: DatedWork,
 ): boolean {
   const isEarlier =
     isOfEarlierDay(cloud, store, time) || (takesOff && time !== null && time < monthBegan(cloud, store));
@@ -112,5 +116,5 @@ export function tellOfEarlierStock(
   if (quantity_change === 0 && difference === 0) return;
   // Also of a product that is still to come.
   const name = cloud.db.get('products', product_id)?.name ?? 'a product that is not here yet';
-  tellOfEarlierWork(cloud, actor, created_at, () => `change of the stock of ${name}`);
+  tellOfEarlierWork(cloud, actor, { time: created_at, inWords: () => `change of the stock of ${name}` });
 }

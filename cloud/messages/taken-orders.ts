@@ -28,7 +28,8 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
   // Orders of the counter are packed by whoever delivers them, and nobody is paid by those.
   const isCut = after.visit_id !== null && after.short_supply_goods_cents > before.short_supply_goods_cents;
   if (!isCalledOff && !isCut && after.cashier_id === before.cashier_id) return;
-  tellAsTaken(cloud, store, userId, {
+  tellAsTaken(cloud, store, {
+    by: userId,
     what: orderText(before),
     cents: before.total_cents,
     of: before.cashier_id,
@@ -42,18 +43,31 @@ function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, before: Row
   if (!visitId || before.fulfillment_visit_id || !DELIVERED.includes(before.fulfillment_status)) return;
   const of = cloud.db.get('sale_tenders', before.id)?.delivered_by ?? before.cashier_id;
   const customer = cloud.db.get('customers', before.customer_id)?.name ?? 'a customer';
-  const taken = { what: orderText(before), cents: before.total_cents, of, how: `put on a visit to ${customer}` };
-  if (of !== userId) tellAsTaken(cloud, store, userId, taken);
+  const taken = {
+    by: userId,
+    what: orderText(before),
+    cents: before.total_cents,
+    of,
+    how: `put on a visit to ${customer}`,
+  };
+  if (of !== userId) tellAsTaken(cloud, store, taken);
 }
 
 export const orderText = ({ id }: Pick<Row<'sales'>, 'id'>): string => `#${orderNumber(id, null)}`;
 
-/** `what` of the colleague `of`, and `how` it was taken. */
+interface Taken {
+  by: string | null;
+  what: string;
+  /** The colleague whose it was. */
+  of: string | null;
+  cents?: number | undefined;
+  how: string;
+}
+
 export function tellAsTaken(
   cloud: Cloud,
   store: Row<'stores'>,
-  by: string | null,
-  { what, of, cents, how }: { what: string; of: string | null; cents?: number | undefined; how: string },
+  { by, what, of, cents, how }: Taken,
   readers?: Row<'store_members'>[],
 ): void {
   const name = displayName(cloud, by);

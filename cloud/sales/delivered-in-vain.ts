@@ -15,7 +15,11 @@ import { isCalledOff, type Sale } from './sale-state.ts';
 
 const type = 'delivered_in_vain';
 
-export function tellInVain(cloud: Cloud, { id, store_id }: Sale, by: string | null, at: string, what: string): void {
+export function tellInVain(
+  cloud: Cloud,
+  { id, store_id }: Sale,
+  { by, at, what }: { by: string | null; at: string; what: string },
+): void {
   const line = `order #${orderNumber(id, null)}, ${what}`;
   // A till that has not heard the answer asks again.
   if (cloud.db.where('messages', { store_id, type }).some(({ body }) => body.includes(line))) return;
@@ -53,5 +57,5 @@ export function tellOfPackedAsItWas(cloud: Cloud, { by, about, news: [packed] }:
       ? []
       : `${quantityText(Math.abs(quantity))} × ${name} ${quantity > 0 ? 'too much' : 'missing'}`;
   });
-  if (goods.length > 0) tellInVain(cloud, sale, by, packed.at, goods.join(', '));
+  if (goods.length > 0) tellInVain(cloud, sale, { by, at: packed.at, what: goods.join(', ') });
 }

@@ -14,18 +14,13 @@ import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
 
 /** A phone sells only what its van holds. So somebody has taken goods off the record that were sold already. */
-function tellOfOversold(cloud: Cloud, store_id: string, by: string, at: string, line: string): void {
-  const name = displayName(cloud, by);
-  const deed = {
-    store_id,
-    by,
+function tellOfOversold(cloud: Cloud, sold: { store_id: string; by: string; at: string; line: string }): void {
+  tellOf(cloud, {
     type: 'van_oversold',
-    subject: `Sold from a van that did not hold it any more, by ${name}`,
+    subject: `Sold from a van that did not hold it any more, by ${displayName(cloud, sold.by)}`,
     body: 'When these sales arrived, the goods had been taken out of the van on record. So the place that they went to holds fewer than its record says. Please count both.',
-    at,
-    line,
-  };
-  tellOf(cloud, deed);
+    ...sold,
+  });
 }
 
 /** A quarter of a year: somebody reads of no van more than four times in one. */
@@ -77,7 +72,8 @@ export function tellOfVanChange(
   if (!store_id || !by || !cloud.userId || change === 0 || !product) return;
   if (change < 0 && reference_type === 'sale') {
     const missing = Math.min(-change, -left);
-    if (missing > 0) tellOfOversold(cloud, store_id, by, created_at, `${quantityText(missing)} × ${product.name}`);
+    const line = `${quantityText(missing)} × ${product.name}`;
+    if (missing > 0) tellOfOversold(cloud, { store_id, by, at: created_at, line });
     return;
   }
   if (change > 0) {

@@ -158,7 +158,8 @@ function add(authored: AuthoredOperation, id: string): void {
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
   chargePaidOrders(cloud, paidOrders);
-  tellOfEarlierPay(cloud, actor, ['customer', id], firstText(created_at), () => `new customer ${fields.name}`);
+  const inWords = () => `new customer ${fields.name}`;
+  tellOfEarlierPay(cloud, actor, { paidBy: 'customer', id, time: firstText(created_at), inWords });
 }
 
 /** Their till goes back to the terms that stand, and they read so: it still took them for somebody who may set them. */

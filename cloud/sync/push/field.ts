@@ -5,6 +5,7 @@ import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
 import { pick } from '../../core/input.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
+import type { Row } from '../../core/tables.ts';
 import { linkToVisit } from '../../field/awaited-visits.ts';
 import {
   END_FIELDS,
@@ -64,38 +65,53 @@ const inTime = (authored: AuthoredOperation): AuthoredOperation => ({
 /** Always a change, even where the cloud keeps its own word: the sender must hear that it did. */
 const answerTo = ({ payload }: AuthoredOperation) => ({ above: firstNumber(payload.version), touch: true });
 
+/**
+ * The device may not have heard of all work: a MoMo payment is booked here, and so is another device's sale. And a visit that
+ * was ended with a reason was not begun by mistake: reps are paid by how many came to something.
+ */
+function discardVisit(authored: AuthoredOperation, id: string, known: Row<'agent_visits'> | undefined): void {
+  const { cloud, actor } = authored;
+  if (!known) noteUnseenRemoval(authored, id);
+  else if ((known.unproductive_reason && !wentWithDay(known)) || cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
+    const end = known.status === 'active' && { status: 'ended', ended_at: cloud.nowIso() };
+    save(cloud, 'agent_visits', { ...end, id }, answerTo(authored));
+  } else {
+    remove(cloud, 'agent_visits', { id });
+    const inWords = () => `removal of a ${visitText(cloud, known)}`;
+    tellOfEarlierPay(cloud, actor, { paidBy: 'visit', id, time: known.started_at, inWords, takesOff: true });
+  }
+}
+
+/** Links what had come before its visit. Until now the drawer of its day was expected to hold the payments. */
+function linkEarlierWork({ cloud, actor }: AuthoredOperation, visit: Row<'agent_visits'>): void {
+  const { sales, payments } = linkToVisit(cloud, visit);
+  for (const { amount_cents, created_at: time } of payments) {
+    const amount = formatCurrency(Math.abs(amount_cents), actor.store.currency_code);
+    const inWords = () => `payment of ${amount}, taken on a ${visitText(cloud, visit)}`;
+    tellOfEarlierWork(cloud, actor, { time, inWords });
+  }
+  for (const { id, created_at: time, payment_ref } of sales) {
+    const inWords = () => `order #${orderNumber(id, payment_ref)}`;
+    tellOfEarlierPay(cloud, actor, { paidBy: 'order', id, time, inWords });
+  }
+}
+
 export const agent_visits: EntityHandler = {
   right: rightToWork('agent_visits', 'visits', 'ended'),
   apply(sent) {
     const authored = inTime(sent);
-    const { cloud, payload } = authored;
+    const { cloud, actor, payload } = authored;
     const id = rowIdOf(authored);
     const known = ownRow(authored, 'agent_visits', id);
     const owner = ownerOf(authored, known);
     if (isDeletion(authored)) {
-      // The device may not have heard of all work: a MoMo payment is booked here, and so is another device's sale. And a
-      // visit that was ended with a reason was not begun by mistake: reps are paid by how many came to something.
-      if (!known) noteUnseenRemoval(authored, id);
-      else if ((known.unproductive_reason && !wentWithDay(known)) || cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
-        const end = known.status === 'active' && { status: 'ended', ended_at: cloud.nowIso() };
-        save(cloud, 'agent_visits', { ...end, id }, answerTo(authored));
-      } else {
-        remove(cloud, 'agent_visits', { id });
-        tellOfEarlierPay(
-          cloud,
-          authored.actor,
-          ['visit', id],
-          known.started_at,
-          () => `removal of a ${visitText(cloud, known)}`,
-          true,
-        );
-      }
+      discardVisit(authored, id, known);
       return undefined;
     }
     if (known?.deleted_at) {
       // Visits go ahead of what was done there, which may bring this one back.
       if (payload.status === 'ended')
-        saveVisit(cloud, authored.actor.store, known, { ...pick(lackedBy(known, payload), END_FIELDS), id });
+        saveVisit(cloud, actor.store, known, { ...pick(lackedBy(known, payload), END_FIELDS), id });
       return undefined;
     }
     const customer_id = survivorId(cloud, 'customers', firstText(payload.customer_id));
@@ -105,25 +121,11 @@ export const agent_visits: EntityHandler = {
       return undefined;
     }
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
-    const visit = saveVisit(cloud, authored.actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
-    if (visit.started_at !== known?.started_at) {
-      tellOfEarlierPay(cloud, authored.actor, ['visit', id], visit.started_at, () => visitText(cloud, visit));
-    }
-    const { sales, payments } = linkToVisit(cloud, visit);
-    // Until now their day's drawer was expected to hold them.
-    for (const { amount_cents, created_at } of payments)
-      tellOfEarlierWork(cloud, authored.actor, created_at, () => {
-        const amount = formatCurrency(Math.abs(amount_cents), authored.actor.store.currency_code);
-        return `payment of ${amount}, taken on a ${visitText(cloud, visit)}`;
-      });
-    for (const sale of sales)
-      tellOfEarlierPay(
-        cloud,
-        authored.actor,
-        ['order', sale.id],
-        sale.created_at,
-        () => `order #${orderNumber(sale.id, sale.payment_ref)}`,
-      );
+    const visit = saveVisit(cloud, actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
+    const inWords = () => visitText(cloud, visit);
+    if (visit.started_at !== known?.started_at)
+      tellOfEarlierPay(cloud, actor, { paidBy: 'visit', id, time: visit.started_at, inWords });
+    linkEarlierWork(authored, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
   },
@@ -145,9 +147,10 @@ export const agent_duty_sessions: EntityHandler = {
       known?.status === 'checked_out' && !isUndo
         ? { undo_used: known.undo_used || (usesUndo && payload.checkout_at === known.checkout_at) }
         : { ...payload, ...owner, undo_used: known?.undo_used || usesUndo };
-    const { checkin_at } = save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
-    if (checkin_at !== known?.checkin_at)
-      tellOfEarlierPay(cloud, authored.actor, ['working day', id], checkin_at, () => 'start of a working day');
+    const { checkin_at: time } = save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
+    const inWords = () => 'start of a working day';
+    if (time !== known?.checkin_at)
+      tellOfEarlierPay(cloud, authored.actor, { paidBy: 'working day', id, time, inWords });
     if (known?.status !== 'checked_out')
       endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id, { isNewsOfDay: true });
   },

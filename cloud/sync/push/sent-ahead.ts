@@ -119,5 +119,5 @@ export function findSentAhead(authored: AuthoredOperation): Ahead | undefined {
     : undefined;
 }
 
-export const tellOfSentAhead = ({ cloud, actor }: AuthoredOperation, { by, ...ahead }: Ahead): void =>
-  tellAsTaken(cloud, actor.store, by, { ...ahead, of: actor.userId }, leadersOf(cloud, actor.store.id));
+export const tellOfSentAhead = ({ cloud, actor }: AuthoredOperation, ahead: Ahead): void =>
+  tellAsTaken(cloud, actor.store, { ...ahead, of: actor.userId }, leadersOf(cloud, actor.store.id));

@@ -147,7 +147,7 @@ export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
   if (!DELIVERED.includes(stage) && (wasPacked || !isAtOrPast(stage, 'packed'))) return;
   explainTaken(cloud, order.id, actor.userId);
   const what = `called off, ${formatCurrency(order.total_cents, actor.store.currency_code)}`;
-  tellInVain(cloud, order, actor.userId, timeHere(cloud, madeAt, clockAheadMs), what);
+  tellInVain(cloud, order, { by: actor.userId, at: timeHere(cloud, madeAt, clockAheadMs), what });
 }
 
 /**
@@ -161,8 +161,8 @@ export function tellOfEarlierDay(
 ): void {
   const { cloud, actor } = authored;
   const inWords = () => tradeOf(authored);
-  if (onVisit) tellOfEarlierPay(cloud, actor, ['order', onVisit.id], time, inWords);
-  else tellOfEarlierWork(cloud, actor, time, inWords);
+  if (onVisit) tellOfEarlierPay(cloud, actor, { paidBy: 'order', id: onVisit.id, time, inWords });
+  else tellOfEarlierWork(cloud, actor, { time, inWords });
 }
 
 /**
