@@ -249,7 +249,7 @@ export const bookingRoutes = described(bookingCalls, {
     keepIds(cloud, id);
     // What was booked keeps its price, also in another quantity.
     const quantities = new Map(booked.map((line) => [String(line.id), Number(line.quantity)]));
-    noteLowPrices(cloud, actor.store, changed, { atMs: Date.parse(sale.created_at), quantities });
+    noteLowPrices(cloud, actor.store, changed, { booked: { atMs: Date.parse(sale.created_at), quantities } });
     const source = withBookingChange(sale.source, { at, cents: total_cents - sale.total_cents });
     save(cloud, 'sales', { id, ...totals, tax_breakdown, source }, { touch: true });
     refreshSale(cloud, id);

@@ -1,0 +1,162 @@
+// What the outlet charged for goods, by what the till that sold them may have known.
+
+import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
+import { firstText } from '#lib/values.ts';
+import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { recordIn } from '../core/known-rows.ts';
+import { pricedBetween, type Times } from '../core/past-prices.ts';
+import type { Row } from '../core/tables.ts';
+import { heardSinceMs } from '../devices/syncs.ts';
+import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
+import { TOLERANCE } from './returns.ts';
+
+type Transaction = Row<'transactions'>;
+type Line = Row<'transaction_items'>;
+type Unit = Row<'product_uom_stacks'>;
+
+const baseQuantityOf = ({ base_quantity, quantity }: Line): number => base_quantity ?? quantity;
+
+/** Of packs that hold as much as left the shelf with the line. */
+const isOfSize = (line: Line, { conversion_factor }: Pick<Unit, 'conversion_factor'>): boolean =>
+  Math.abs(line.quantity * (conversion_factor ?? 1) - baseQuantityOf(line)) < TOLERANCE;
+
+interface Asked {
+  sale: Transaction;
+  product: Row<'products'>;
+  /** Without one, the product's own price is asked. */
+  unit?: Unit | undefined;
+  /** The line that was sold in packs of that unit. */
+  packs?: Line;
+}
+
+interface Prices {
+  /** When they stood. */
+  times: Times;
+  of(asked: Asked): number;
+}
+
+/** By the product's row, which is the same object for as long as a request runs and nobody changes it. */
+const knownFacts = new WeakMap<Row<'products'>, Map<string, unknown>>();
+
+function once<Fact>(product: Row<'products'>, name: string, find: () => Fact): Fact {
+  const known = knownFacts.get(product) ?? new Map<string, unknown>();
+  knownFacts.set(product, known);
+  if (!known.has(name)) known.set(name, find());
+  return known.get(name) as Fact;
+}
+
+/** What a walk-in pays, who may have a coupon. */
+const pricesToday = (cloud: Cloud, couponShare: number): Prices => ({
+  times: [cloud.now(), cloud.now(), true],
+  of({ sale: { store_id }, product, unit }) {
+    const sold = unit ?? { id: '', uom_id: '', conversion_factor: 1, sell_price_cents: null };
+    const find = () => priceAtOutlet(cloud, store_id, product, sold);
+    return couponShare * once(product, `price ${store_id} ${sold.id}`, find);
+  },
+});
+
+/**
+ * By the hour, so that one answer serves many sales, and an hour longer for a cart that was open. Undefined for an order that
+ * was changed since.
+ */
+function whenSold({ created_at }: Transaction, sinceMs: number): [fromMs: number, toMs: number] | undefined {
+  const soldMs = parseTimeMs(created_at) ?? 0;
+  const hourMs = Math.floor(soldMs / HOUR_MS) * HOUR_MS;
+  return soldMs > sinceMs ? [Math.max(sinceMs, hourMs - HOUR_MS), hourMs + HOUR_MS] : undefined;
+}
+
+/** The least that the unit has cost in that time. A coupon takes nothing off a book's price. */
+const leastPrices = (cloud: Cloud, times: Times, couponShare: number): Prices => ({
+  times,
+  of({ sale, product, unit, packs }) {
+    const { store_id, price_book_id } = sale;
+    const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
+    const isServed = unit && store && wasServedBy(cloud, store, sale, times);
+    const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
+    const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
+    const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
+    const sold = whenSold(sale, times[0]) ?? times;
+    // A pack that has become smaller costs less, and was never sold with what it had held before.
+    const isSold = (then: Pick<Unit, 'conversion_factor'>) => !packs || isOfSize(packs, then);
+    const find = () => leastPriceAtOutlet(cloud, store_id, product, unit, times, { sold, isSold });
+    const size = packs && baseQuantityOf(packs) / packs.quantity;
+    return Math.min(
+      couponShare * once(product, `least ${store_id} ${unit?.id} ${size} ${times[0]} ${times[2]} ${sold[0]}`, find),
+      ...bookPrices.flatMap((price) => (price?.deleted_at ? [] : (price?.sell_price_cents ?? []))),
+    );
+  },
+});
+
+/**
+ * What is not sold in this unit, or not in such parts of it, has no price by it, nor if less left the shelf than such packs
+ * hold. Its till may not have heard of that.
+ */
+function wasSold(cloud: Cloud, store_id: string, [unit, line]: [Unit, Line], times: Times): boolean {
+  const { product_id, uom_id } = unit;
+  const own = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
+  const isOffered = (then: Unit | undefined) =>
+    Boolean(then && !then.deleted_at && then.allow_selling && then.pos_enabled && isOfSize(line, then)) &&
+    isEnoughOfUnit(then, line.quantity);
+  const isHere = (then: typeof own) => then?.is_active !== 0;
+  if (isOffered(unit) && isHere(own)) return true;
+  return (
+    pricedBetween(cloud, 'product_uom_stacks', unit, ...times).some(isOffered) &&
+    pricedBetween(cloud, 'store_product_sell_options', own, ...times).some(isHere)
+  );
+}
+
+function chargeOf(cloud: Cloud, sale: Transaction, line: Line, prices: Prices): number {
+  const product = cloud.db.get('products', line.product_id);
+  if (!product) return 0;
+  // A unit that was taken away and given anew has two rows.
+  const unitsOf = (uom_id: string | null) =>
+    uom_id
+      ? once(product, `units ${uom_id}`, () => cloud.db.where('product_uom_stacks', { product_id: product.id, uom_id }))
+      : [];
+  const packs = unitsOf(line.selected_uom_id).filter((unit) =>
+    wasSold(cloud, sale.store_id, [unit, line], prices.times),
+  );
+  if (packs.length > 0)
+    return line.quantity * Math.min(...packs.map((unit) => prices.of({ sale, product, unit, packs: line })));
+  const base = unitsOf(product.base_uom_id).find(({ deleted_at }) => !deleted_at);
+  return baseQuantityOf(line) * prices.of({ sale, product, unit: base });
+}
+
+/** Why a sale is judged. */
+export interface Judged {
+  /** It is an order that somebody has changed: what had been booked, and when. */
+  booked?: { atMs: number; quantities: Map<string, number> };
+  /** Once more, whoever has sent it: the lines that are newer. */
+  againSince?: string;
+}
+
+/** What the lines of a sale cost at the outlet. Its till may have known any price since it last heard. */
+export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction, { booked, againSince }: Judged) {
+  const knownSinceMs = () => (againSince ? 0 : (booked?.atMs ?? heardSinceMs(cloud, store.id)));
+  const soldMs = booked ? cloud.now() : (parseTimeMs(sale.created_at) ?? cloud.now());
+  const code = firstText(recordIn(sale, 'metadata').coupon_code);
+  const couponShareOf = (made: Transaction, times: Times) =>
+    code ? 1 - couponPercentOf(cloud, store, code, made, times) / 100 : 1;
+  /** The sale as if it was made no longer ago than that, and when the prices stood that count for it. */
+  const within = (longestMs: number): [Transaction, Times] => {
+    const madeMs = Math.max(soldMs, cloud.now() - longestMs);
+    // By the hour, so that one answer serves many sales.
+    const dayBeforeMs = Math.floor((madeMs - DAY_MS) / HOUR_MS) * HOUR_MS;
+    const made = booked ? sale : { ...sale, created_at: toIso(madeMs) };
+    return [made, [Math.max(knownSinceMs(), dayBeforeMs), cloud.now(), true]];
+  };
+  const leastOf = (line: Line, made: Transaction, times: Times) =>
+    chargeOf(cloud, made, line, leastPrices(cloud, times, couponShareOf(made, times)));
+  const couponShare = code ? couponShareOf(...within(DAY_MS)) : 1;
+  return {
+    hasCoupon: code !== null,
+    couponShare,
+    today: (line: Line) => chargeOf(cloud, sale, line, pricesToday(cloud, couponShare)),
+    /** The least that its till may have known. */
+    known: (line: Line) => (againSince ? 0 : leastOf(line, sale, [knownSinceMs(), cloud.now()])),
+    /** The least that has lasted, as if it was sold no longer ago than that. */
+    lasting: (line: Line, longestMs: number) => leastOf(line, ...within(longestMs)),
+  };
+}
