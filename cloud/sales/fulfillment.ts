@@ -42,12 +42,8 @@ function datesInBothStyles(sent: JsonRecord): JsonRecord {
   return Object.fromEntries(known.flatMap(([column, key]) => [column, key].map((name) => [name, sent[column]])));
 }
 
-/**
- * A stage, date, fee or assignment, written to the sale, its order and its transaction alike. The total stays: a
- * delivery fee is never part of it. `at` is when that happened. Tells whether anything changed.
- */
-export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at = cloud.nowIso()): boolean {
-  const { id } = sale;
+/** The stage to which the order comes, unless it has moved on since. */
+function stageWith(cloud: Cloud, sale: Sale, sent: JsonRecord) {
   const word = firstText(sent.fulfillment_status, sent.fulfillmentStatus);
   const sentStage = word && storedStage(word);
   const isOlder = progressOf(sentStage) >= 0 && progressOf(sentStage) < progressOf(sale.fulfillment_status);
@@ -57,8 +53,39 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     throw conflict('fulfillment_superseded: this order has moved on since.', 'fulfillment_superseded');
   // Only a cancellation of its own settles the money and the stock.
   const stands = sale.fulfillment_status;
-  const stage = sentStage === 'cancelled' ? stands : stageAfter(cloud, id, stands, sentStage);
+  return { stage: sentStage === 'cancelled' ? stands : stageAfter(cloud, sale.id, stands, sentStage), isOlder };
+}
 
+/** What was handed over on a visit counts at that stop. An order of nobody in particular does only where it is handed over with that. */
+function deliveryVisitOf(
+  cloud: Cloud,
+  sale: Sale,
+  visitId: string | null,
+  { stage, deliveredAt }: { stage: string | null; deliveredAt: unknown },
+) {
+  const wasDelivered = DELIVERED.includes(sale.fulfillment_status);
+  if (wasDelivered && sale.fulfillment_visit_id) return sale.fulfillment_visit_id;
+  const isHandedOver = DELIVERED.includes(stage) && (sale.customer_id !== null || !wasDelivered);
+  return isHandedOver && wasDeliveredOn(cloud, visitId, sale, deliveredAt) ? visitId : undefined;
+}
+
+/** Call with the order as it was, and as it is now. */
+function followStage(cloud: Cloud, before: Sale, after: Sale, at: string): void {
+  const [stands, stage] = [before.fulfillment_status, after.fulfillment_status];
+  if (DELIVERED.includes(stage) && !DELIVERED.includes(stands)) awaitDebtOfDelivered(cloud, after.id);
+  if (progressOf(stage) >= PACKED && progressOf(stands) < PACKED) {
+    notePacked(cloud, after);
+    awaitPacked(cloud, after, at);
+  }
+}
+
+/**
+ * A stage, date, fee or assignment, written to the sale, its order and its transaction alike. The total stays: a
+ * delivery fee is never part of it. `at` is when that happened. Tells whether anything changed.
+ */
+export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at = cloud.nowIso()): boolean {
+  const { id } = sale;
+  const { stage, isOlder } = stageWith(cloud, sale, sent);
   const transaction = cloud.db.get('transactions', id);
   const order = cloud.db.get('orders', id);
   const details: JsonRecord = { ...openDetails(cloud, transaction, sent.metadata), ...datesInBothStyles(sent) };
@@ -81,18 +108,13 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
   const said = openDetails(cloud, transaction, sent.source);
   const source = { ...asRecord(sale.source), ...said, ...dates, ...delivered };
-  const visitId = firstText(sent.fulfillment_visit_id);
-  // An order of nobody in particular counts only where it is handed over with that.
-  const isHandedOver = DELIVERED.includes(stage) && (sale.customer_id !== null || !DELIVERED.includes(stands));
-  const isThere = isHandedOver && wasDeliveredOn(cloud, visitId, sale, source.deliveredAt);
+  const deliveredNow = { stage, deliveredAt: source.deliveredAt };
   const savedSale = save(
     cloud,
     'sales',
     {
       ...pick(sent, SALE_FIELDS),
-      // What was handed over there counts at that stop.
-      fulfillment_visit_id:
-        (DELIVERED.includes(stands) && sale.fulfillment_visit_id) || (isThere ? visitId : undefined),
+      fulfillment_visit_id: deliveryVisitOf(cloud, sale, firstText(sent.fulfillment_visit_id), deliveredNow),
       id,
       cashier_id: isTakenHome(cloud, id) ? undefined : sent.cashier_id,
       fulfillment_status: stage,
@@ -122,11 +144,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   const savedOrder = order && save(cloud, 'orders', orderChanges, { above });
   if (details.shortPick) decideShortPick(cloud, sale, details.shortPick, at);
   refreshSale(cloud, id);
-  if (DELIVERED.includes(stage) && !DELIVERED.includes(stands)) awaitDebtOfDelivered(cloud, id);
-  if (progressOf(stage) >= PACKED && progressOf(stands) < PACKED) {
-    notePacked(cloud, savedSale);
-    awaitPacked(cloud, savedSale, at);
-  }
+  followStage(cloud, sale, savedSale, at);
   return (
     savedSale.version !== sale.version ||
     savedTransaction.version !== transaction?.version ||
