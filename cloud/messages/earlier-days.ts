@@ -5,6 +5,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { findDevice } from '../devices/admission.ts';
 import { displayName } from '../members/members.ts';
 import {
+  countedSaleId,
   creditInWords,
   type InWords,
   lossesInWords,
@@ -28,9 +29,7 @@ const TAKEN_BY = `SELECT DISTINCT made_by FROM money_movements
 
 /** Whoever took the money, where a colleague has sent it. */
 function takersOf(cloud: Cloud, sent: News[], sender: string): string[] {
-  const ids = sent.flatMap(({ kind, record_id }) =>
-    kind === 'earlier_cash' ? record_id.split(':').slice(3).join(':') : [],
-  );
+  const ids = sent.filter(({ kind }) => kind === 'earlier_cash').map(countedSaleId);
   const takers = cloud.db.column<string>(TAKEN_BY, JSON.stringify(ids));
   return takers.includes(sender) ? [] : takers.map((id) => displayName(cloud, id));
 }

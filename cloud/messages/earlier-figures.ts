@@ -25,6 +25,9 @@ import { countedUntilMs, isOfCountedDay, monthBegan } from './earlier-work.ts';
 import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
+/** What there is to say of the news of one kind and day. */
+export type InWords = (cloud: Cloud, sent: News[], currency: string) => string[];
+
 /** What somebody counts when the day is over, and how a message names it. */
 const COUNTED = {
   cash: '',
@@ -46,6 +49,10 @@ function countedAs(moved: Moved): Counted | null {
 /** Devices choose the ids of records, so these come last, and may be the same at two outlets. */
 const figureId = ({ id: storeId, timezone }: Row<'stores'>, at: string, place: Counted, id: string): string =>
   [formatStoreDate(at, timezone), place, storeId, id].join(':');
+
+const placeOf = ({ record_id }: News): Counted => record_id.split(':')[1] as Counted;
+
+export const countedSaleId = ({ record_id }: News): string => record_id.split(':').slice(3).join(':');
 
 type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at'> & { amount: number; by: string | null };
 
@@ -86,6 +93,14 @@ export function noteEarlierMoney(cloud: Cloud): void {
   for (const figure of figures.values()) noteFigure(cloud, figure);
 }
 
+/** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
+export const moneyInWords: InWords = (_, sent, currency) =>
+  [...Map.groupBy(sent, placeOf)].flatMap(([place, moved]) => {
+    // Less of one sale makes no other good.
+    const cents = sumBy(moved, ({ amount }) => Math.max(0, amount ?? 0));
+    return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED[place]}`] : [];
+  });
+
 /** Call with a new debt. What store credit has paid of it shows by noon: whoever sends it chooses what is owed meanwhile. */
 export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>): void {
   const { id: record_id, store_id } = debt;
@@ -117,9 +132,6 @@ function paidByCreditCents(cloud: Cloud, id: string): number {
   return Math.max(0, left, cloud.db.number(COVERED, { id }));
 }
 
-/** What there is to say of the news of one kind and day. */
-export type InWords = (cloud: Cloud, sent: News[], currency: string) => string[];
-
 export const creditInWords: InWords = (cloud, sent, currency) => {
   const cents = sumBy(sent, ({ record_id }) => paidByCreditCents(cloud, record_id));
   return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED.credit}`] : [];
@@ -133,6 +145,23 @@ export function noteEarlierPrices(cloud: Cloud, sale: Row<'transactions'>): void
   const user_id = cloud.userId ?? cashier_id;
   gather(cloud, { kind: 'earlier_prices', record_id, store_id, at, user_id, about: cloud.deviceKey });
 }
+
+/** What a sale has brought less than the outlet charged: at an old price, or at one that it never had. */
+const LESS = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
+  FROM transaction_items line JOIN unapproved_prices low ON low.id = line.id
+  WHERE line.transaction_id = ? AND low.is_old = ?`;
+
+export const pricesInWords: InWords = (cloud, sent, currency) => {
+  const lessOf = ({ record_id }: News, is_old: 0 | 1) => Math.round(cloud.db.number(LESS, record_id, is_old));
+  const cheap = sent.flatMap((sale) => {
+    const cents = lessOf(sale, 0);
+    return cents > 0
+      ? [`sale #${orderNumber(sale.record_id, null)}, ${formatCurrency(cents, currency)} too cheap`]
+      : [];
+  });
+  const old = sumBy(sent, (sale) => lessOf(sale, 1));
+  return old > 0 ? [...cheap, `sold at old prices, which were ${formatCurrency(old, currency)} lower`] : cheap;
+};
 
 /** What the report of losses names of a product since the day before `since`. */
 const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost FROM inventory_adjustments m
@@ -168,6 +197,16 @@ export function withLossesTold(
   return moved;
 }
 
+export const lossesInWords: InWords = (cloud, sent, currency) => {
+  const productOf = ({ record_id }: News) => cloud.db.get('inventory_adjustments', record_id)?.product_id;
+  const lost = [...Map.groupBy(sent, productOf)].flatMap(([id, rows]) => {
+    const quantity = sumBy(rows, ({ amount }) => amount ?? 0);
+    return quantity > 0 ? [quantity * (cloud.db.get('products', id)?.cost_cents ?? 0)] : [];
+  });
+  const cents = Math.round(sumBy(lost, (cost) => cost));
+  return lost.length > 0 ? [`lost goods that had cost ${formatCurrency(cents, currency)}`] : [];
+};
+
 export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: string | null, lines: string[]): void {
   if (lines.length === 0) return;
   const deed = {
@@ -181,38 +220,3 @@ export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: str
   };
   tellOf(cloud, deed);
 }
-
-/** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
-export const moneyInWords: InWords = (_, sent, currency) =>
-  [...Map.groupBy(sent, ({ record_id }) => record_id.split(':')[1] as Counted)].flatMap(([place, moved]) => {
-    // Less of one sale makes no other good.
-    const cents = sumBy(moved, ({ amount }) => Math.max(0, amount ?? 0));
-    return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED[place]}`] : [];
-  });
-
-/** What a sale has brought less than the outlet charged: at an old price, or at one that it never had. */
-const LESS = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
-  FROM transaction_items line JOIN unapproved_prices low ON low.id = line.id
-  WHERE line.transaction_id = ? AND low.is_old = ?`;
-
-export const pricesInWords: InWords = (cloud, sent, currency) => {
-  const lessOf = ({ record_id }: News, is_old: 0 | 1) => Math.round(cloud.db.number(LESS, record_id, is_old));
-  const cheap = sent.flatMap((sale) => {
-    const cents = lessOf(sale, 0);
-    return cents > 0
-      ? [`sale #${orderNumber(sale.record_id, null)}, ${formatCurrency(cents, currency)} too cheap`]
-      : [];
-  });
-  const old = sumBy(sent, (sale) => lessOf(sale, 1));
-  return old > 0 ? [...cheap, `sold at old prices, which were ${formatCurrency(old, currency)} lower`] : cheap;
-};
-
-export const lossesInWords: InWords = (cloud, sent, currency) => {
-  const productOf = ({ record_id }: News) => cloud.db.get('inventory_adjustments', record_id)?.product_id;
-  const lost = [...Map.groupBy(sent, productOf)].flatMap(([id, rows]) => {
-    const quantity = sumBy(rows, ({ amount }) => amount ?? 0);
-    return quantity > 0 ? [quantity * (cloud.db.get('products', id)?.cost_cents ?? 0)] : [];
-  });
-  const cents = Math.round(sumBy(lost, (cost) => cost));
-  return lost.length > 0 ? [`lost goods that had cost ${formatCurrency(cents, currency)}`] : [];
-};
