@@ -48,8 +48,11 @@ interface AtVisit {
   customer_name: string;
 }
 
-/** `columns` of the rows `from` that belong to a visit `v` and whose time `at` lies in the period, newest first. */
-function readAtVisits<T>(scope: ReportScope, at: string, columns: string, from = 'agent_visits v', where = 'TRUE') {
+/** SQL: `columns` of the rows `from` that belong to a visit `v` and whose time `at` lies in the period. */
+type AskedOfVisits = Record<'at' | 'columns' | 'from', string> & { where?: string };
+
+/** The newest first. */
+function readAtVisits<T>(scope: ReportScope, { at, columns, from, where = 'TRUE' }: AskedOfVisits) {
   const { agent_id, customer_id } = scope.query;
   return readOutlets<AtVisit & T>(
     scope,
@@ -69,15 +72,14 @@ const dayAt = ({ outlets }: ReportScope, storeId: string, time: string): string 
   outlets.find(({ store }) => store.id === storeId)?.dayOf(time) ?? '';
 
 function visitsOf(scope: ReportScope, at = 'v.started_at') {
-  const visits = readAtVisits<Omit<Visit, 'productive'> & { isWork: number; undoneAt: string | null }>(
-    scope,
+  const visits = readAtVisits<Omit<Visit, 'productive'> & { isWork: number; undoneAt: string | null }>(scope, {
     at,
-    `v.ended_at, unixepoch(v.ended_at) - unixepoch(v.started_at) AS dwell_seconds, v.unproductive_reason AS reason,
+    columns: `v.ended_at, unixepoch(v.ended_at) - unixepoch(v.started_at) AS dwell_seconds, v.unproductive_reason AS reason,
      coalesce(v.start_latitude, c.latitude) AS latitude, coalesce(v.start_longitude, c.longitude) AS longitude,
      ${PRODUCTIVE_VISIT_PRED} AS isWork, ${WORK_UNDONE_AT} AS undoneAt`,
-    undefined,
-    `v.status <> 'cancelled'`,
-  );
+    from: 'agent_visits v',
+    where: "v.status <> 'cancelled'",
+  });
   return visits.map(({ isWork, undoneAt, ...visit }) => ({
     ...visit,
     productive: wasWorkOn(visit.date, { isWork, undoneAt }, (time) => dayAt(scope, visit.store_id, time)),
@@ -105,12 +107,11 @@ const moneySql = (
 
 /** What came and went in the period, whenever the visit was: by who sold it, or by the stop at which it was handed over. */
 const moneyOf = (scope: ReportScope, visit: 'visitId' | 'stopId' = 'visitId') =>
-  readAtVisits<Record<(typeof SUMS)[number], number>>(
-    scope,
-    'money.at',
-    SUMS.map((field) => `money.${field}`).join(),
-    `(${moneySql(visit)}) money JOIN agent_visits v ON v.id = money.visitId`,
-  );
+  readAtVisits<Record<(typeof SUMS)[number], number>>(scope, {
+    at: 'money.at',
+    columns: SUMS.map((field) => `money.${field}`).join(),
+    from: `(${moneySql(visit)}) money JOIN agent_visits v ON v.id = money.visitId`,
+  });
 
 type Money = ReturnType<typeof moneyOf>[number];
 
@@ -136,13 +137,12 @@ function clockAt({ outlets }: ReportScope, storeId: string, time: string | null)
 }
 
 const activitiesOf = (scope: ReportScope, type: 'merchandising' | 'stock_count') =>
-  readAtVisits<{ activity_id: string; payload: string }>(
-    scope,
-    'a.created_at',
-    'a.id AS activity_id, a.payload',
-    'agent_visit_activities a JOIN agent_visits v ON v.id = a.visit_id',
-    `a.deleted_at IS NULL AND a.activity_type = '${type}'`,
-  ).map(({ at, payload, ...row }) => ({
+  readAtVisits<{ activity_id: string; payload: string }>(scope, {
+    at: 'a.created_at',
+    columns: 'a.id AS activity_id, a.payload',
+    from: 'agent_visit_activities a JOIN agent_visits v ON v.id = a.visit_id',
+    where: `a.deleted_at IS NULL AND a.activity_type = '${type}'`,
+  }).map(({ at, payload, ...row }) => ({
     row: { ...row, recorded_at: `${row.date} ${clockAt(scope, row.store_id, at)}` },
     payload: asRecord(payload),
   }));
@@ -303,13 +303,12 @@ export const FIELD_REPORTS = {
 
   /** Every cheque that was taken is listed, whatever became of it. */
   field_visit_collections: (scope) => ({
-    rows: readAtVisits<{ type: PaymentEntry; cheque_details: string | null }>(
-      scope,
-      'ct.created_at',
-      'ct.id AS collection_id, ct.type, abs(ct.amount_cents) AS amount_cents, ct.cheque_details',
-      'credit_transactions ct JOIN agent_visits v ON v.id = ct.visit_id',
-      `ct.deleted_at IS NULL AND ct.type IN ${PAYMENT_ENTRIES.list}`,
-    ).map(({ at, date, cheque_details, ...row }) => ({
+    rows: readAtVisits<{ type: PaymentEntry; cheque_details: string | null }>(scope, {
+      at: 'ct.created_at',
+      columns: 'ct.id AS collection_id, ct.type, abs(ct.amount_cents) AS amount_cents, ct.cheque_details',
+      from: 'credit_transactions ct JOIN agent_visits v ON v.id = ct.visit_id',
+      where: `ct.deleted_at IS NULL AND ct.type IN ${PAYMENT_ENTRIES.list}`,
+    }).map(({ at, date, cheque_details, ...row }) => ({
       ...row,
       tender: VISIT_TENDERS[row.type],
       cheque_status: clearingOf({ type: row.type, cheque_details }),

@@ -105,18 +105,9 @@ function noteUndecidedRefund(cloud: Cloud, saleId: string): void {
   notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refundedCents(refund, IN_CASH) });
 }
 
-export function cancelOrder(
-  cloud: Cloud,
-  actor: Actor,
-  sale: Sale,
-  reason: string,
-  cancelledAt = cloud.nowIso(),
-  backAt = cancelledAt,
-): { alreadyCancelled: boolean } {
-  const { id, lifecycle_status, fulfillment_status } = sale;
-  if (CANCELLED.includes(lifecycle_status)) return { alreadyCancelled: true };
-  if (VOIDED.includes(lifecycle_status)) throw conflict('This sale was voided.', 'SALE_VOIDED');
-  const stage = knownStage(fulfillment_status);
+function assertCancellable(actor: Actor, sale: Sale): void {
+  if (VOIDED.includes(sale.lifecycle_status)) throw conflict('This sale was voided.', 'SALE_VOIDED');
+  const stage = knownStage(sale.fulfillment_status);
   if (!stage || stage === 'delivered' || sale.buyer_payment_status.endsWith('refunded')) {
     throw conflict('These goods were handed over. Record a return instead.', 'DELIVERED_USE_RETURNS');
   }
@@ -129,7 +120,24 @@ export function cancelOrder(
   if (!['not_received', 'received'].includes(sale.store_funds_status)) {
     throw conflict('This order was paid online and must be refunded.', 'PAID_CANCEL_REQUIRES_REFUND');
   }
+}
 
+interface Cancelled {
+  reason: string;
+  at?: string;
+  /** When its goods were back. */
+  backAt?: string;
+}
+
+export function cancelOrder(
+  cloud: Cloud,
+  actor: Actor,
+  sale: Sale,
+  { reason, at: cancelledAt = cloud.nowIso(), backAt = cancelledAt }: Cancelled,
+): { alreadyCancelled: boolean } {
+  const { id } = sale;
+  if (CANCELLED.includes(sale.lifecycle_status)) return { alreadyCancelled: true };
+  assertCancellable(actor, sale);
   noteUndecidedRefund(cloud, id);
   giveMoneyBack(cloud, sale, reason, actor.userId);
   giveStockBack(cloud, actor, sale, backAt);

@@ -89,9 +89,7 @@ export function changedBy(cloud: Cloud, saleId: string): string | null {
 /** `by`: whose change it was. `readers`: where nothing proves that. */
 export function tellOfLost(
   cloud: Cloud,
-  saleId: string,
-  cents: number,
-  by: string | null,
+  { saleId, cents, by }: { saleId: string; cents: number; by: string | null },
   readers?: Row<'store_members'>[],
 ): void {
   const sale = cloud.db.get('transactions', saleId);
@@ -112,7 +110,5 @@ export function tellOfLost(
 }
 
 export function tellOfLostMoney(cloud: Cloud): void {
-  for (const { saleId, cents } of lostMoney(cloud)) {
-    tellOfLost(cloud, saleId, cents, changedBy(cloud, saleId));
-  }
+  for (const lost of lostMoney(cloud)) tellOfLost(cloud, { ...lost, by: changedBy(cloud, lost.saleId) });
 }

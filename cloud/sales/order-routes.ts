@@ -118,7 +118,7 @@ export const orderRoutes = described(orderCalls, {
   'POST /orders/:saleId/cancel': atOutlet('orders:cancel', (call) => {
     const { actor } = call;
     const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Order');
-    const cancelled = cancelOrder(call.cloud, actor, sale, requireText(call.body, 'reason', 3, 200));
+    const cancelled = cancelOrder(call.cloud, actor, sale, { reason: requireText(call.body, 'reason', 3, 200) });
     tellOfChangedOrder(call.cloud, actor, sale);
     restoreAccountHolders(call.cloud);
     return { success: true, ...cancelled };

@@ -254,8 +254,8 @@ function tellOfLesserFirst(
   const isOthers = kind === 'create' && known.cashier_id !== actor.userId;
   const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - cashAtTill(known) : 0;
   const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);
-  if (isSale && cents > ROUNDING_CENTS)
-    tellOfLost(cloud, known.id, cents, known.cashier_id, leadersOf(cloud, known.store_id));
+  const lost = { saleId: known.id, cents, by: known.cashier_id };
+  if (isSale && cents > ROUNDING_CENTS) tellOfLost(cloud, lost, leadersOf(cloud, known.store_id));
 }
 
 function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {
@@ -479,7 +479,8 @@ export const order_cancellations: EntityHandler = {
     const at = timeHere(cloud, payload.cancelled_at, clockAheadMs);
     const sale = saleOf(authored);
     const backAt = noEarlierThanSent(cloud, authored, actor.store.id, at);
-    const answer = cancelOrder(cloud, actor, sale, firstText(payload.reason) ?? 'Cancelled', at, backAt);
+    const reason = firstText(payload.reason) ?? 'Cancelled';
+    const answer = cancelOrder(cloud, actor, sale, { reason, at, backAt });
     tellOfChangedOrder(cloud, actor, sale);
     return answer;
   },
