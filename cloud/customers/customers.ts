@@ -11,7 +11,7 @@ import { conflict } from '../core/refusal.ts';
 import { create, mergeId, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { displayName, leadersOf } from '../members/members.ts';
-import { tellOf } from '../messages/send.ts';
+import { tellOf, withPhone } from '../messages/send.ts';
 import { balanceOf } from './ledger.ts';
 
 export type Customer = Row<'customers'>;
@@ -154,7 +154,7 @@ function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone }: Customer, 
     type: 'joined_accounts',
     subject: `Store credit of deleted customers, brought back by ${by}`,
     body: `${by} sent money of customers who had been deleted, so they are back, with all that they had before. Please see whether whoever has their phone number now is the same person.`,
-    line: `${name} (${phone ?? 'no phone'}) was deleted, and is back with ${amount} of store credit`,
+    line: `${withPhone(name, phone)} was deleted, and is back with ${amount} of store credit`,
   };
   // A sale may bear the name of somebody who has not made it.
   tellOf(cloud, deed, entry?.by ? undefined : leadersOf(cloud, store_id));

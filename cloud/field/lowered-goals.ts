@@ -1,4 +1,4 @@
-import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { businessDateInTimezone, formatBusinessMonth } from '#lib/calendar/index.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { enteredColumns } from '../core/tables.ts';
@@ -39,10 +39,10 @@ export function tellOfLoweredGoals(
       store_id,
       by: actor.userId,
       type: 'lowered_goals',
-      subject: `Goals of this month lowered by ${name}`,
-      body: 'The month had begun with higher ones. Please see whether that was meant to be before anybody is paid by them.',
+      subject: `Goals of Sales Reps lowered by ${name}`,
+      body: 'These months had begun with higher ones. Please see whether that was meant to be before anybody is paid by them.',
       at: cloud.nowIso(),
-      line: `${rep ? displayName(cloud, rep) : 'Team default'}: ${changes.join('; ')}`,
+      line: `${rep ? displayName(cloud, rep) : 'Team default'}, ${formatBusinessMonth(monthStart)}: ${changes.join('; ')}`,
     };
     tellOf(cloud, deed, leadersOf(cloud, store_id));
   }

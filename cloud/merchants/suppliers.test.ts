@@ -73,7 +73,7 @@ test("the others who run the outlet read of a supplier's other number, and of no
   await keeper.succeed('PATCH', `${SUPPLIERS}/${again.id}`, { address: 'Ho' });
   const [told] = await readBy(owner);
   expect(told?.split('\n').slice(-2)).toEqual([
-    'Aveyime Mills (+233 24 481 2717), now Aveyime Mills (no phone)',
+    'Aveyime Mills (+233 244 812 717), now Aveyime Mills (no phone)',
     'Aveyime Mills (0244812717), now Aveyime Mills (0209990001)',
   ]);
 });

@@ -9,7 +9,7 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { outletMadeFor } from '../members/access.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
-import { tellOf } from '../messages/send.ts';
+import { tellOf, withPhone } from '../messages/send.ts';
 import { supplierCalls } from './calls.ts';
 
 const FIELDS = enteredColumns('suppliers');
@@ -44,7 +44,7 @@ function tellOfOtherNumber({ cloud, actor }: WorkCall, supplier: Row<'suppliers'
     type: 'supplier_phone',
     subject: `Phone numbers of suppliers changed by ${by}`,
     body: 'Whoever orders from these suppliers, or pays them, now does so by the new number. Please see whether it is theirs.',
-    line: `${other.name} (${other.contact_phone}), now ${name} (${contact_phone ?? 'no phone'})`,
+    line: `${withPhone(other.name, other.contact_phone)}, now ${withPhone(name, contact_phone)}`,
   });
 }
 

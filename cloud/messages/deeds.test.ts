@@ -38,7 +38,7 @@ test('whoever is said to have taken money reads of it', async () => {
   const [{ body }] = await cloud.rows('messages', { type: 'named_sales' });
   const soldAt = formatStoreDateTime((await cloud.row('transactions', 'counter')).created_at, 'Africa/Accra');
   expect(body).toContain(`${soldAt}: sale #COUNTER, ₵160.00\n`);
-  expect(body).toMatch(/: payment of ₵5.00$/);
+  expect(body).toMatch(/: payment of ₵5.00 from Akua Donkor$/);
 });
 
 test('a sale in the name of somebody who has left is read by those who run the outlet', async () => {
@@ -71,8 +71,10 @@ test('those who run the outlet read which prices a former manager has changed, o
   await manager.push({ ...gone, ...then, outbox_author_token });
   const told = (await cloud.rows('messages', { type: 'late_sales' })).map(({ body }) => String(body).split('\n\n')[1]);
   expect(told).toEqual([
-    expect.stringMatching(/: change of a price\n[^\n]+: change of the stock of [^\n]+$/),
-    expect.stringMatching(/: visit to a customer$/),
+    expect.stringMatching(
+      /: change of a price of Perfumed rice 1 kg\n[^\n]+: change of the stock: −5 × Perfumed rice 1 kg$/,
+    ),
+    expect.stringMatching(/: visit to Akua Donkor$/),
   ]);
 
   const voided = { ...sale('sold', 1, { payment_status: 'cancelled' }), client_timestamp: ago(0), outbox_author_token };
@@ -221,7 +223,9 @@ test.each([
   await cashier.push(ledgerRow('cheque', -16_000, { id: 'cheque', cheque_details: { status: 'pending' } }));
   const cleared = { id: 'cheque', ...AKUA, ...more, cheque_details: { status: 'cleared' } };
   await cashier.push({ ...operation('credit_transactions', cleared, 'update'), outbox_author_token });
-  expect(await readBy(manager, 'named_sales')).toEqual([expect.stringMatching(/: cheque of ₵160.00$/)]);
+  expect(await readBy(manager, 'named_sales')).toEqual([
+    expect.stringMatching(/: cheque of ₵160.00 from Akua Donkor$/),
+  ]);
 });
 
 test('who works here and goes on with their sign-up under another name is read about', async () => {

@@ -39,7 +39,10 @@ test('whoever runs the outlet reads what is dated back, also from a new device, 
   expect(await messages()).toEqual([]);
   await cashier.push(ledgerRow('payment', -500, { created_at: ago(72) }), sale('back', 1, { created_at: ago(48) }));
   const [told] = await messages();
-  expect(String(told?.body).match(/(payment|sale) .*/g)).toEqual(['payment of ₵5.00', 'sale #BACK, ₵32.00']);
+  expect(String(told?.body).match(/(payment|sale) .*/g)).toEqual([
+    'payment of ₵5.00 from Akua Donkor',
+    'sale #BACK, ₵32.00',
+  ]);
   expect(await cashier.call('DELETE', `/messages/${told?.id}`)).toMatchObject({ status: 403 });
 });
 
@@ -108,7 +111,7 @@ test('neither a row that had to wait before nor a change of stock is dated back 
   await manager.push(byHand(days(0)), taken(days(4)));
   await manager.push(byHand(days(4)));
   expect(await told()).toEqual([
-    expect.stringMatching(/^change of the stock of /),
+    expect.stringMatching(/^change of the stock: −1 × /),
     expect.stringMatching(/^sale #WAITED/),
   ]);
   expect((await cloud.row('inventory_adjustments', 'by hand')).created_at > days(1)).toBe(true);
@@ -323,7 +326,7 @@ test('a cheque that is said to have cleared on an earlier day is for somebody to
   await cleared('honest', 0);
   await cleared('dated back', 26);
   const told = (await cloud.rows('messages', { type: 'earlier_day' })).map(({ body }) => String(body));
-  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+: cheque of ₵160.00$/)]);
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+: cheque of ₵160.00 from Akua Donkor$/)]);
 });
 
 test('those who run the outlet read once a day how much cash offline tills have added to earlier days', async () => {

@@ -3,6 +3,7 @@
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { changeText } from '#lib/quantity.ts';
 import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
@@ -106,6 +107,9 @@ export function tellOfWorkByDay(cloud: Cloud, { store, by, news }: Gathered): vo
   }
 }
 
+export const stockText = (name: string, change: number): string =>
+  `change of the stock: ${changeText(change)} × ${name}`;
+
 /** `difference`: how much more the place holds by it. Most lines of a long count find what was on record. */
 export function tellOfEarlierStock(
   cloud: Cloud,
@@ -116,5 +120,8 @@ export function tellOfEarlierStock(
   if (quantity_change === 0 && difference === 0) return;
   // Also of a product that is still to come.
   const name = cloud.db.get('products', product_id)?.name ?? 'a product that is not here yet';
-  tellOfEarlierWork(cloud, actor, { time: created_at, inWords: () => `change of the stock of ${name}` });
+  tellOfEarlierWork(cloud, actor, {
+    time: created_at,
+    inWords: () => stockText(name, quantity_change || difference),
+  });
 }

@@ -1,5 +1,6 @@
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { phoneText } from '#lib/phone.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -7,6 +8,10 @@ import { memberOfBusiness, othersInCharge } from '../members/members.ts';
 import { pushToMember } from './web-push.ts';
 
 type Message = Row<'messages'>;
+
+/** Who is meant, where several have one name. */
+export const withPhone = (name: unknown, phone: string | null | undefined): string =>
+  `${name} (${phoneText(phone) || 'no phone'})`;
 
 /** Inboxes begin with the newest. */
 const saveAsNew = (cloud: Cloud, message: Partial<Message>): Message =>

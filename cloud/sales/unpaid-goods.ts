@@ -88,14 +88,16 @@ export function tellOfUnpaidGoods(cloud: Cloud, { store, by, news }: Gathered): 
   while (bookMoney(cloud.db));
   const saleIds = news.map(({ record_id }) => record_id);
   for (const { id, cents } of unpaidGoods(cloud, saleIds)) {
+    const sale = cloud.db.get('transactions', id);
+    const customer = cloud.db.get('customers', sale?.customer_id)?.name;
     const deed = {
       store_id: store.id,
       by,
       type: 'unpaid_goods',
       subject: `Sales by ${displayName(cloud, by)} that brought too little`,
       body: 'The customers of these sales have more goods, or more money back, than was paid for and than anybody owes. Please see what became of the money, and ask whoever sold or handed out the goods.',
-      at: cloud.db.get('transactions', id)?.created_at ?? null,
-      line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(id, null)}`,
+      at: sale?.created_at ?? null,
+      line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(id, null)}${customer ? ` to ${customer}` : ''}`,
     };
     tellOf(cloud, deed, leadersOf(cloud, store.id));
   }

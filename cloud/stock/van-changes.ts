@@ -3,7 +3,7 @@
 
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { quantityText } from '#lib/quantity.ts';
+import { changeText, quantityText } from '#lib/quantity.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
@@ -83,7 +83,7 @@ export function tellOfVanChange(
   if (by === repId) return;
   const at = formatStoreDateTime(created_at, cloud.db.get('stores', store_id)?.timezone);
   const rep = membershipOf(cloud, store_id, repId ?? '');
-  const goods = `${change > 0 ? '+' : '−'}${quantityText(Math.abs(change))} × ${product.name}`;
+  const goods = `${changeText(change)} × ${product.name}`;
   const deed = { store_id, by, type: 'van_stock', line: `${at}, ${displayName(cloud, by)}: ${goods}` };
   if (rep?.status === 'active') {
     const subject = 'Goods were put into your van, or taken out';

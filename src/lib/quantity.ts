@@ -29,6 +29,9 @@ export const unitNameFor = (count: number, name: string): string =>
 /** At most three decimals, and no zeros at the end. */
 export const quantityText = (quantity: number): string => String(Number(quantity.toFixed(3)));
 
+/** How much more or less: "+5", "−2.5". */
+export const changeText = (change: number): string => `${change < 0 ? '−' : '+'}${quantityText(Math.abs(change))}`;
+
 const grouped = new Intl.NumberFormat('en', { maximumFractionDigits: 3 });
 
 /** A number to read: 1,234.5 */

@@ -10,7 +10,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { heardSinceMs } from '../../devices/syncs.ts';
 import { displayName } from '../../members/members.ts';
-import { tellOf } from '../../messages/send.ts';
+import { tellOf, withPhone } from '../../messages/send.ts';
 import type { AuthoredOperation } from './operation.ts';
 
 const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AND buyer_payment_status = 'paid'
@@ -32,7 +32,7 @@ function accountText(authored: AuthoredOperation, customer: Row<'customers'>) {
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
   const held = cents < 0 ? `had ${amount} of store credit` : `owed ${cents > 0 ? amount : 'nothing'}`;
   const terms = hasTerms(authored, customer) ? ', with prices or credit of their own' : '';
-  return `${name} (${phone ?? 'no phone'}) ${held}${terms}`;
+  return `${withPhone(name, phone)} ${held}${terms}`;
 }
 
 const wordsOf = (name: string): string[] => name.toLowerCase().split(/\s+/);
@@ -57,7 +57,7 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   const isSameName =
     name === customer.name || (before && cents > 0) || (isStillCalled(customer.name, name) && !isNamesake());
   if (isSamePhone && isSameName) return;
-  const now = `${edited.name} (${after ?? 'no phone'})`;
+  const now = withPhone(edited.name, after);
   const isServed = !isSamePhone && hasTerms(authored, customer);
   if (cents === 0 && !isServed) noteOtherHolder(authored, customer, now);
   else tellAsChanged(authored, actor.userId, `${accountText(authored, customer)}, now ${now}`);

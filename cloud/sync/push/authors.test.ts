@@ -290,7 +290,7 @@ test.each(['manager', 'merchant_admin'])(
     const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`);
     const late = messages.filter(({ type }: { type: string }) => type === 'late_sales');
     expect(late.map(({ body }: { body: string }) => body.match(/(?<=\d\d:\d\d: ).*/g))).toEqual([
-      ['sale #S, ₵32.00', 'change of the stock of Perfumed rice 1 kg', "₵50.00 off a customer's account"],
+      ['sale #S, ₵32.00', 'change of the stock: −40 × Perfumed rice 1 kg', "₵50.00 off Akua Donkor's account"],
     ]);
   },
 );
@@ -349,11 +349,11 @@ test.each([
   },
 );
 
-const TRADE = ['sale #SOLD, ₵32.00', 'payment of ₵1.00'];
+const TRADE = ['sale #SOLD, ₵32.00', 'payment of ₵1.00 from Akua Donkor'];
 const DECIDED = [
-  'change of a product',
-  'change of the stock of Perfumed rice 1 kg',
-  "₵50.00 off a customer's account",
+  'change of Kenkey',
+  'change of the stock: −3 × Perfumed rice 1 kg',
+  "₵50.00 off Akua Donkor's account",
   'void #SOLD, ₵32.00',
   'sale #AGREED, ₵32.00',
 ];
@@ -492,7 +492,7 @@ describe('who is taken off a team before their phone has a line again', () => {
     expect(await cloud.rows('inventory_adjustments', { reference_id: 'helped' })).toHaveLength(1);
     const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${tafo.id}`);
     expect(messages).toMatchObject([{ type: 'late_sales', subject: 'Late sales by Akosua Mensah' }]);
-    expect(messages[0].body.match(/₵.*/g)).toEqual(['₵64.00', '₵4.00']);
+    expect(messages[0].body.match(/₵.*/g)).toEqual(['₵64.00', '₵4.00 from Kofi']);
   });
 
   test('nothing else comes with them, nor what they sell afterwards or from a blocked phone', async () => {

@@ -7,6 +7,7 @@ import { fieldChanges } from '../../core/field-changes.ts';
 import { survivorId } from '../../core/rows.ts';
 import { visitText } from '../../field/visits.ts';
 import { leadersOf } from '../../members/members.ts';
+import { withPhone } from '../../messages/send.ts';
 import { orderText, tellAsTaken } from '../../messages/taken-orders.ts';
 import { ROUNDING_CENTS } from '../../sales/returns.ts';
 import { cashAtTill } from '../../sales/sale-state.ts';
@@ -104,10 +105,10 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     const isRecruit = standing === id && payload.created_by === actor.userId;
     if (isRecruit && first.created_by && first.created_by !== actor.userId)
       return { by: first.created_by, what: `customer ${first.name}`, how: 'sent as brought in by themselves' };
-    const how = `sent before as ${first.name} (${first.phone ?? 'no phone'})`;
+    const how = `sent before as ${withPhone(first.name, first.phone)}`;
     return isSamePhone && isSameName
       ? undefined
-      : { by: first.created_by, what: `customer ${name} (${phone ?? 'no phone'})`, how };
+      : { by: first.created_by, what: `customer ${withPhone(name, phone)}`, how };
   },
 };
 

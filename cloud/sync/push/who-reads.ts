@@ -10,7 +10,7 @@ import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName, isReadAbout } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
-import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
+import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
@@ -34,7 +34,10 @@ function tradeOf(authored: AuthoredOperation): string | null {
   const amount = formatCurrency(Math.abs(Number(entry.total_cents ?? entry.amount_cents)), actor.store.currency_code);
   if (entityType === 'credit_transactions') {
     const type = statusWord(entry.type);
-    return ['payment', 'cheque'].includes(type) ? `${type} of ${amount}` : null;
+    const customer = cloud.db.get('customers', firstText(entry.customer_id));
+    return ['payment', 'cheque'].includes(type)
+      ? `${type} of ${amount}${customer ? ` from ${customer.name}` : ''}`
+      : null;
   }
   const order = ['sales', 'orders'].includes(entityType) && cloud.db.get('sales', saleIdOf(authored));
   if (order && asRecord(sent.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY])
@@ -45,22 +48,35 @@ function tradeOf(authored: AuthoredOperation): string | null {
   return `${what} #${orderNumber(id, firstText(sent.payment_ref))}, ${amount}`;
 }
 
-const OTHER_WORK: Record<string, string> = {
-  agent_duty_sessions: 'working day',
-  agent_visits: 'visit to a customer',
-  customers: 'entry or change of a customer',
-  order_cancellations: 'cancellation of an order',
-  orders: 'change of an order',
-  product_price_tiers: 'change of a price',
-  product_uom_stacks: 'change of a price',
-  product_categories: 'change of a shelf label',
-  product_images: 'change of a product',
-  products: 'change of a product',
-  sales: 'change of an order',
-  store_product_sell_options: 'change of a price',
-  store_products: 'change of what the outlet sells',
-  store_settings: "change of the outlet's settings",
+/** What else was done, and to what: it may be gone, or still to come. */
+const OTHER_WORK: Record<string, [done: string, unnamed?: string]> = {
+  agent_duty_sessions: ['working day'],
+  agent_visits: ['visit to', 'a customer'],
+  customers: ['entry or change of', 'a customer'],
+  order_cancellations: ['cancellation of', 'an order'],
+  orders: ['change of', 'an order'],
+  product_price_tiers: ['change of a price of', 'a product'],
+  product_uom_stacks: ['change of a price of', 'a product'],
+  product_categories: ['change of a shelf label'],
+  product_images: ['change of', 'a product'],
+  products: ['change of', 'a product'],
+  sales: ['change of', 'an order'],
+  store_product_sell_options: ['change of a price of', 'a product'],
+  store_products: ['change of what the outlet sells'],
+  store_settings: ["change of the outlet's settings"],
 };
+
+function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
+  const { db } = authored.cloud;
+  const sent = sentRowOf(authored);
+  if (unnamed === 'an order') {
+    const id = saleIdOf(authored);
+    return id && `order #${orderNumber(id, null)}`;
+  }
+  if (unnamed === 'a product')
+    return firstText(db.get('products', firstText(sent.product_id, rowIdOf(authored)))?.name);
+  return firstText(db.get('customers', firstText(sent.customer_id, rowIdOf(authored)))?.name, sent.name);
+}
 
 /** A change by hand may name a sale too, but is stored without the word for one. */
 function isOfSale({ cloud, payload, id }: AuthoredOperation): boolean {
@@ -71,16 +87,19 @@ function isOfSale({ cloud, payload, id }: AuthoredOperation): boolean {
 /** Goods and debts that belong to a sale are told with it. */
 function otherWorkOf(authored: AuthoredOperation): string | undefined {
   const { cloud, entityType, kind, payload, actor } = authored;
-  const { amount_cents, transaction_id } = entryOf(authored);
+  const { amount_cents, transaction_id, customer_id } = entryOf(authored);
   const cents = Number(amount_cents);
   const goods = entityType === 'inventory' && !isOfSale(authored);
   const product = goods && cloud.db.get('products', firstText(payload.product_id));
   const isByHand = entityType === 'credit_transactions' && (cents < 0 || !transaction_id);
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
-  if (isByHand) return `${amount} ${cents < 0 ? 'off' : 'put on'} a customer's account`;
+  const customer = cloud.db.get('customers', firstText(customer_id))?.name ?? 'a customer';
+  if (isByHand) return `${amount} ${cents < 0 ? 'off' : 'put on'} ${customer}'s account`;
   // What a payment has paid is told with it, unless somebody changes that afterwards.
   if (entityType.endsWith('_allocations') && kind !== 'create') return 'change of what a payment has paid';
-  return product ? `change of the stock of ${product.name}` : OTHER_WORK[entityType];
+  if (product) return stockText(product.name, Number(payload.quantity_change ?? payload.delta));
+  const [done, unnamed] = OTHER_WORK[entityType] ?? [];
+  return done && unnamed ? `${done} ${namedIn(authored, unnamed) ?? unnamed}` : done;
 }
 
 /** What was done, and when: by the right time, whatever the clock of the device said. */
