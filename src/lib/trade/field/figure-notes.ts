@@ -8,7 +8,7 @@ export const VAN_AND_COLLECTED = 'Van + collected';
 export const COUNTED_ONCE = `“${VAN_AND_COLLECTED}” counts a van sale and the money that pays it once, on the day of whichever came first.`;
 
 export const COUNTED_WHEN =
-  'An order counts under Booked on the day it was booked, and under Van on the day it is delivered. A cheque counts on the day it clears. What is changed, voided, cancelled or bounces later counts on that later day, so a past day stays as it was and a later sum may be below zero.';
+  'An order counts under Booked on the day it was booked, and under Van on the day it is delivered: the same goods are in both, so pay by one of them and not by their sum. A cheque counts on the day it clears. What is changed, voided, cancelled or bounces later counts on that later day, so a past day stays as it was and a later sum may be below zero.';
 
 /** Work that was done offline must be paid, however late it arrives. */
 export const SENT_LATE = 'Only what a phone had not sent yet is still added to the day on which it was done.';
