@@ -86,4 +86,16 @@ describe('goods missing', () => {
     expect(await messages()).toEqual([]);
     expect([await bookedOn(30 * 24), await bookedOn(0)]).toEqual([2_880_000, -2_880_000]);
   });
+
+  test.each([
+    ['nothing of it', { assignedTo: null }],
+    ['that nothing was', { shortPick: null }],
+  ])('what was missing comes off when somebody found that out, though its rep says %s later', async (_, metadata) => {
+    await rep.push(visit('visit'), sale('order', 900, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }));
+    await pass(30 * 24);
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+    await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }));
+    await rep.push(change('order', { metadata }));
+    expect([await bookedOn(30 * 24), await bookedOn(0)]).toEqual([2_880_000, -2_876_800]);
+  });
 });

@@ -12,6 +12,7 @@ import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
+import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -94,9 +95,19 @@ function stageOf(metadata: JsonRecord, isVoid = false): string | null {
   return laterStage(isForLater(metadata) ? 'placed' : null, CANCELLED.includes(said) && !isVoid ? null : said);
 }
 
+/** What has become of its goods and its money. Somebody may say it, and nobody unsays it. */
+const HAPPENED = [
+  ...['shortPick', 'stockCapturedAt', 'stock_captured_at', 'deliveredAt', 'delivered_at'],
+  ...['card_paid_cents', 'void', 'decidedRefund', 'refundedBy', COD_DELIVERY_OVERRIDE_METADATA_KEY],
+];
+
 /** Key by key, so that a till which knows less takes nothing away. A confirmed delivery date stays until a later confirmation. */
 export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
-  const [before, after] = [asRecord(stored), asRecord(sent)];
+  const [before, said] = [asRecord(stored), asRecord(sent)];
+  const after = omit(
+    said,
+    HAPPENED.filter((name) => said[name] === null),
+  );
   const merged: JsonRecord = { ...before, ...after };
   if (before.source || after.source) merged.source = { ...asRecord(before.source), ...asRecord(after.source) };
   // Whoever packs it again may find more, but its rep is paid less from the first time on.
