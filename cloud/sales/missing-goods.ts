@@ -12,8 +12,8 @@ import { moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { takeOffDebt } from './off-the-debt.ts';
 import { evenOutCalledOffStock } from './order-stock.ts';
-import { tellOfMissing } from './packed-short.ts';
 import { baseOf, goodsOf, isExchange, isReturn, isVoided, linesOf, returnedSaleId } from './returns.ts';
+import { tellOfMissing } from './short-pick.ts';
 import { letOverpaidWait } from './short-refund.ts';
 
 type Return = Row<'transactions'>;

@@ -38,7 +38,7 @@ import {
   noteMissingPaidTwice,
   noteVoidPaidTwice,
   settleSecondDecision,
-} from '../../sales/paid-back.ts';
+} from '../../sales/paid-back-twice.ts';
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice, isDecision, isWaiting } from '../../sales/provider-refunds.ts';
 import {

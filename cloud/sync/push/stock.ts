@@ -10,9 +10,9 @@ import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
+import { isExplained } from '../../sales/explained-goods.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
-import { isExplained } from '../../sales/moved-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
 import {
   backSince,
