@@ -101,7 +101,7 @@ export const moneyInWords: InWords = (_, sent, currency) =>
     return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED[place]}`] : [];
   });
 
-/** Call with a new debt. What store credit has paid of it shows by noon: whoever sends it chooses what is owed meanwhile. */
+/** Call with a new debt. How much of it store credit has paid is asked at noon, when its payments are here, too. */
 export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>): void {
   const { id: record_id, store_id } = debt;
   const store = cloud.db.get('stores', store_id);
@@ -122,7 +122,7 @@ const PAID_SINCE = `SELECT 0 - total(entry.amount_cents) FROM credit_transaction
 
 const COVERED = `SELECT ${COVERED_CENTS} FROM credit_transactions debt WHERE debt.id = @id`;
 
-/** Only the customer would miss it. */
+/** Credit that somebody spends in a customer's name is missed by nobody else. */
 function paidByCreditCents(cloud: Cloud, id: string): number {
   const debt = cloud.db.get('credit_transactions', id);
   const sale = cloud.db.get('sales', debt?.transaction_id);
@@ -169,8 +169,8 @@ const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost
   GROUP BY ${ONE_CHANGE_SQL} HAVING lost > 0)`;
 
 /**
- * Runs a change of the stock. Any row can make another one a loss, or a count miss what it had found. Not the goods of a sale
- * as they leave, of which tills that had no network bring many.
+ * Runs a change of the stock, and notes by how much it has raised the losses of a month that is over: any movement can turn
+ * another one into a loss. The goods of a sale are not asked, as tills that had no network bring many.
  */
 export function withLossesTold(
   cloud: Cloud,

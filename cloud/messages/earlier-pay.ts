@@ -39,7 +39,7 @@ export function tellOfEarlierPay(cloud: Cloud, worker: Worker, work: PaidWork): 
   gather(cloud, { ...news, about: cloud.deviceKey });
 }
 
-/** Call with a row that names visits before it is booked: none comes to something unread when its day is over. */
+/** Call with a row that names visits, before it is booked: reps are paid by how many came to something. */
 export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonRecord): void {
   for (const visitId of [row.visit_id, row.fulfillment_visit_id]) {
     const visit = cloud.db.get('agent_visits', firstText(visitId));
@@ -54,7 +54,7 @@ export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonReco
   }
 }
 
-/** What became of an order, if somebody is paid more or less by it, and when that counts. */
+/** What has changed of an order, if somebody is paid by that, and when it counts. */
 function changeOf(cloud: Cloud, before: Row<'sales'>, after: Row<'sales'>): [what: string, time: unknown] | null {
   if (after.cashier_id !== before.cashier_id) return ['another seller of', before.placed_at];
   if (!after.visit_id) return null;

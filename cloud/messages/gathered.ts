@@ -26,23 +26,20 @@ interface Noted extends Pick<News, 'kind' | 'record_id' | 'store_id'>, Partial<P
 
 /**
  * What happens every day in an honest shop waits until noon: of many messages a day people soon read none. `waitMs` is for
- * what may yet be explained. What is told again waits no longer for that.
+ * what may yet be explained. The same news noted again keeps its time.
  */
 export function gather(cloud: Cloud, news: Noted, waitMs?: number): void {
   const id = `${news.kind}:${news.record_id}`;
   const dueAt = waitMs === undefined ? noonAt(cloud, news.store_id) : toIso(cloud.now() + waitMs);
   const known = cloud.db.get('gathered_news', id);
-  // Else somebody's work would be unread as soon as the owner touches it.
+  // Nobody reads of what the owner does, so what others have done stays theirs, also once the owner changes it.
   const by = known && isReadAbout(cloud, known.store_id, known.user_id) ? pick(known, ['user_id', 'about']) : {};
   const who = { user_id: news.user_id ?? '', about: news.about ?? '', ...by };
   const said = { at: cloud.nowIso(), amount: null, words: null, ...news, ...who };
   save(cloud, 'gathered_news', { ...said, id, due_at: known && known.due_at < dueAt ? known.due_at : dueAt });
 }
 
-/**
- * Call when a record goes on under another id, with the kinds of news that are about such records. Devices choose ids, so a
- * sale may have the same one.
- */
+/** Call when a record goes on under another id, with the kinds of news about such records: a sale may have the same id. */
 export function renameNews(cloud: Cloud, kinds: readonly string[], before: string, after: string): void {
   for (const kind of kinds) {
     const news = cloud.db.get('gathered_news', `${kind}:${before}`);

@@ -1,5 +1,5 @@
-// People are paid by figures of a month that is over. Rows can change those later in more ways than anybody has thought of, so
-// the figures themselves are kept as they were read, and looked at again each noon.
+// People are paid by the figures of a month that is over. Rows can change those later in more ways than anybody has thought of,
+// so the figures are kept as they could be read, and compared each noon on which something has been uploaded.
 
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
@@ -67,7 +67,10 @@ const textOf = (figure: Figure, by: number, { currency_code }: Row<'stores'>): s
     : `${formatCurrency(Math.abs(by), currency_code)} ${more} ${MONEY[figure as keyof typeof MONEY]}`;
 };
 
-/** What comes off a day that is over counts today, so money that leaves the month comes back in another. A void lowers sales. */
+/**
+ * Less of a figure costs the shop nothing, and a void lowers sales every day. But takings that leave the month count in another
+ * one, and would be paid for twice.
+ */
 const isNews = (figure: string, by: number): boolean => by > 0 || (by < 0 && figure === 'takings_cents');
 
 /** Call with each upload. */
@@ -78,7 +81,7 @@ export function lookAtMonths(cloud: Cloud, store: Row<'stores'>): void {
 
 const dayBefore = (date: string): string => addCalendarDay(date.replace(/\d+$/, '01'), -1);
 
-/** The last days of two months. Last month may be read late, and the one before it again. */
+/** The last days of the last two months: people may be paid late, or look at the month before once more. */
 function readMonthEnds(cloud: Cloud, { timezone }: Row<'stores'>): string[] {
   const last = dayBefore(businessDateInTimezone(cloud.now(), timezone));
   return [last, dayBefore(last)];
@@ -86,7 +89,7 @@ function readMonthEnds(cloud: Cloud, { timezone }: Row<'stores'>): string[] {
 
 const keptId = ({ id }: Row<'stores'>, monthEnd: string): string => `${id} ${monthEnd}`;
 
-/** Its figures tell what comes now. */
+/** Its figures are kept, so whatever comes now is told by their change. */
 export function isReadMonth(cloud: Cloud, store: Row<'stores'>, time: string): boolean {
   const month = businessDateInTimezone(Date.parse(time), store.timezone).slice(0, 7);
   const monthEnd = readMonthEnds(cloud, store).find((date) => date.startsWith(month));

@@ -1,6 +1,5 @@
-// On a till, Sales Reps see no order of a colleague. People are ranked and paid by their orders, so whoever takes one over,
-// calls it off or packs it short to book its goods anew, or says that a visit has brought what a colleague had delivered, is
-// read about.
+// People are ranked and paid by their orders, and on a till Sales Reps see none of a colleague's. So those who run the outlet
+// read who takes such an order over, calls it off, packs it short, or puts on a visit what a colleague had delivered.
 
 import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';

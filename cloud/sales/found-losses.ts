@@ -1,5 +1,5 @@
-// What a count has missed is lost, until somebody explains where it was. Where a late row takes a loss away and the goods are on
-// record again besides, nobody would look for them.
+// Goods that a count has missed are lost until a late row explains where they went. If it also puts them back on record, nobody
+// would look for them: so whoever sent it is asked where they are.
 
 import { quantityText } from '#lib/quantity.ts';
 import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
