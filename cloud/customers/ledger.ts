@@ -1,10 +1,10 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { IS_UNKNOWN_CARD_PAYMENT } from '#lib/trade/money/facts-from-notes.ts';
-import { isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
+import { isCausedBy, type LedgerCause, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import { voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { movesBalanceSql, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { firstText, sumBy } from '#lib/values.ts';
+import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { moveAside, remove, save, survivorId } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
@@ -107,6 +107,16 @@ export function freeOthersPayments(cloud: Cloud, saleId: string, customerId: str
   for (const { id, type, customer_id } of cloud.db.where('credit_transactions', { transaction_id: saleId }))
     if (PAYMENT_ENTRIES.includes(type) && survivorId(cloud, 'customers', customer_id) !== holderId)
       saveLedgerRow(cloud, { id, transaction_id: null });
+}
+
+/**
+ * What was given beyond a sale's total, as its payments tell. A till hands that back with a void, also where it has only the
+ * sale so far, so no sale says more of it than that.
+ */
+export function givenBeyond(cloud: Cloud, saleId: string): JsonRecord {
+  const centsOf = (cause: LedgerCause) =>
+    sumBy(entriesNaming(cloud, saleId), (row) => (isCausedBy(row, cause) ? nonNegativeCents(0 - row.amount_cents) : 0));
+  return { debtCleared: centsOf('debts_cleared') || undefined, creditDeposit: centsOf('change_kept') || undefined };
 }
 
 /** Their sale comes after the payment that it tells of. Answers those that are known only now. */

@@ -23,7 +23,14 @@ import { pick, requireNumber } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { cutCents, entriesNaming, freeSaleId, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import {
+  cutCents,
+  entriesNaming,
+  freeSaleId,
+  givenBeyond,
+  type LedgerRow,
+  saveLedgerRow,
+} from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { noteEarlierDebt } from '../../messages/earlier-figures.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
@@ -471,7 +478,15 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   if (packed) evenOutMissingCredit(cloud, packed);
   noteRefundOfPacked(cloud, saleId);
   giveLateDebtBack(cloud, row);
-  if (isBeyondSale(row)) letChangeGoBack(cloud, row);
+  if (isBeyondSale(row)) {
+    const given = cloud.db.get('transactions', row.transaction_id);
+    if (given)
+      save(cloud, 'transactions', {
+        id: given.id,
+        metadata: { ...asRecord(given.metadata), ...givenBeyond(cloud, given.id) },
+      });
+    letChangeGoBack(cloud, row);
+  }
   letRowsOfVoidCount(cloud, row);
 }
 

@@ -18,6 +18,7 @@ import {
 } from '#lib/trade/money/money-back.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { CALLED_OFF_MESSAGE, CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, isEqual } from '#lib/values.ts';
@@ -51,11 +52,8 @@ export interface VoidMoney extends VoidOnAccount {
 
 /** For a sale of another till whose ledger rows have not arrived here yet. */
 function debtByTender(sale: Sale): number {
-  const metadata = asRecord(sale.metadata);
-  if (PAID_LATER.includes(sale.payment_method)) return sale.total_cents - creditAppliedCentsFromMetadata(metadata);
-  const { debtAmount, cheque_details, changeToCredit, newCredit } = metadata;
-  // With `changeToCredit`, `newCredit` is change left on the account, and no debt.
-  return nonNegativeCents(debtAmount ?? asRecord(cheque_details).amount_cents ?? (changeToCredit ? 0 : newCredit));
+  const { creditCents, moneyCents } = tenderAtTill(sale);
+  return sale.total_cents - creditCents - moneyCents;
 }
 
 /** What the customer gave above the total, as the sale itself tells. */
