@@ -23,7 +23,7 @@ import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
 import { tellOfWorkAfterwards } from '../messages/earlier-pay.ts';
 import { chargeAwaited, chargeBeforePayment, mayHaveAccount } from '../sales/account-debts.ts';
-import { linesOf } from '../sales/returns.ts';
+import { linesOf } from '../sales/lines.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
 import { requireLocation } from '../stock/locations.ts';

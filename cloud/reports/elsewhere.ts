@@ -4,7 +4,7 @@
 import { createDice, type Dice } from '#lib/dice.ts';
 import { DAY_MS, HOUR_MS } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
-import { TOLERANCE } from '../sales/returns.ts';
+import { TOLERANCE } from '../sales/lines.ts';
 
 interface Count {
   place: string;

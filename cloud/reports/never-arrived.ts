@@ -5,7 +5,7 @@ import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { TOLERANCE } from '../sales/returns.ts';
+import { TOLERANCE } from '../sales/lines.ts';
 import { elsewhereAtCounts, type Leg, type Missing } from './elsewhere.ts';
 
 /** Longer than goods take from one end of the country to the other. */

@@ -10,7 +10,7 @@ import { pricedBetween, type Times } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
-import { TOLERANCE } from './returns.ts';
+import { TOLERANCE } from './lines.ts';
 
 type Transaction = Row<'transactions'>;
 type Line = Row<'transaction_items'>;

@@ -2,19 +2,10 @@
 
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { hasShortPickDecision, linesOf, quantitiesOf, soldOf, TOLERANCE } from './lines.ts';
 import { isStoodIn } from './missing-goods.ts';
 import { isEvenedOut } from './order-stock.ts';
-import {
-  hasShortPickDecision,
-  isExchange,
-  isReturn,
-  isVoided,
-  linesOf,
-  quantitiesOf,
-  returnedSaleId,
-  soldOf,
-  TOLERANCE,
-} from './returns.ts';
+import { isExchange, isReturn, isVoided, returnedSaleId } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenByOthers } from './taken-for-orders.ts';
 

@@ -11,7 +11,8 @@ import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
-import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId, returnsOf } from './returns.ts';
+import { costliestOf } from './lines.ts';
+import { isOutdatedRefund, isVoided, returnedSaleId, returnsOf } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 

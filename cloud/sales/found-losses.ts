@@ -5,7 +5,7 @@ import { quantityText } from '#lib/quantity.ts';
 import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';
-import { TOLERANCE } from './returns.ts';
+import { TOLERANCE } from './lines.ts';
 import { askAbout } from './taken-for-orders.ts';
 
 const FOUND = `SELECT total(quantity_change) FROM inventory_adjustments

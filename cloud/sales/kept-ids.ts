@@ -9,7 +9,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { giveWay } from '../stock/movements.ts';
-import { orderedLinesOf } from './returns.ts';
+import { orderedLinesOf } from './lines.ts';
 
 /** Call with each new row that names `saleId`. */
 export function assertNotKept(cloud: Cloud, id: string, saleId: string | null): void {

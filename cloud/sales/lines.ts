@@ -1,13 +1,87 @@
+// The lines of a sale or a return: which goods they name, how many, and what these cost.
+
 import { nonNegativeCents } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { remove, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { linesOf, orderedLinesOf } from './returns.ts';
+
+export const TOLERANCE = 1e-4;
+
+/** Each line of a sale is rounded by itself. */
+export const ROUNDING_CENTS = 5;
+
+/** More than rounding takes off all the lines of a sale: cut into thousands of them, its goods would cost nothing. */
+export const MOST_ROUNDED_CENTS = 10;
+
+/**
+ * A return names a line of its sale. Where that is kept without a product, the till has made one up for the return.
+ * Whatever else names a line is what it says itself.
+ */
+export function goodsOf({ db }: Cloud, line: JsonRecord, returnedId?: string | null): unknown {
+  const sold = returnedId && db.get('transaction_items', firstText(asRecord(line.metadata).originalItemId));
+  const { product_id, product_name } = sold && sold.transaction_id === returnedId ? sold : line;
+  // People may type anything for a name, also the id of other goods.
+  return product_id ?? `named ${product_name}`;
+}
+
+export const baseOf = (line: JsonRecord): number =>
+  Math.abs(
+    firstNumber(line.base_quantity) ?? (firstNumber(line.quantity) ?? 0) * (firstNumber(line.conversion_factor) ?? 1),
+  );
+
+/** Base units by product: goods may come back in another unit than they were sold in. */
+export function quantitiesOf(cloud: Cloud, lines: JsonRecord[], returnedId?: string | null): Map<unknown, number> {
+  const quantities = new Map<unknown, number>();
+  for (const line of lines) {
+    const goods = goodsOf(cloud, line, returnedId);
+    quantities.set(goods, (quantities.get(goods) ?? 0) + baseOf(line));
+  }
+  return quantities;
+}
+
+export const linesOf = (cloud: Cloud, transactionId: string) =>
+  cloud.db.where('transaction_items', { transaction_id: transactionId, deleted_at: null });
+
+/** Of an order, with what was found of each. */
+export const orderedLinesOf = (cloud: Cloud, saleId: string) =>
+  cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
+
+/** Somebody has looked for its goods, and said what was there. */
+export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
+  orderedLinesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
+
+export const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
+
+/** Of what its lines come to, so much was paid for a sale: a coupon takes its share off each. */
+export function paidShareOf(lines: { subtotal_cents: number }[], total_cents: number | undefined): number {
+  const listed = sumBy(lines, (line) => line.subtotal_cents);
+  return listed > 0 && total_cents !== undefined ? clamp(total_cents / listed, 0, 1) : 1;
+}
+
+/** What comes out even stays so, whatever the last digits say. */
+const roundedUp = (cents: number): number => Math.ceil(cents - TOLERANCE);
+
+/**
+ * What these goods of a sale cost at most: some may have been cheaper than others. Tills round each line by itself, so
+ * only where a price leaves a fraction may a line bring the whole pesewa.
+ */
+export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): number {
+  const prices = new Map<unknown, number>();
+  const sold = linesOf(cloud, saleId);
+  const paidShare = paidShareOf(sold, cloud.db.get('transactions', saleId)?.total_cents);
+  for (const line of sold) {
+    const goods = goodsOf(cloud, line);
+    const price = roundedUp(paidShare * line.subtotal_cents) / (baseOf(line) || 1);
+    prices.set(goods, Math.max(prices.get(goods) ?? 0, price));
+  }
+  const worth = lines.map((line) => baseOf(line) * (prices.get(goodsOf(cloud, line, saleId)) ?? 0));
+  return Math.min(sumBy(worth, roundedUp), roundedUp(sumBy(worth, (cents) => cents)) + MOST_ROUNDED_CENTS);
+}
 
 const QUANTITIES = ['quantity', 'selected_quantity', 'base_quantity', 'conversion_factor'];
 const AMOUNTS = ['unit_price_cents', 'subtotal_cents', 'tax_cents'];

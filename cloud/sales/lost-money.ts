@@ -13,7 +13,7 @@ import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { displayName, isReadAbout } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
-import { ROUNDING_CENTS } from './returns.ts';
+import { ROUNDING_CENTS } from './lines.ts';
 
 const sumOf = (rows: readonly BookedMovement[], ...kinds: BookedMovement['kind'][]): number =>
   sumBy(rows, ({ kind, place, cents }) => (place !== 'account' && kinds.includes(kind) ? cents : 0));

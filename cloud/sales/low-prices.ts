@@ -8,7 +8,7 @@ import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { bookingWasChangedSql } from '#lib/trade/orders/booking-changes.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
-import { clamp, sumBy } from '#lib/values.ts';
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { briefSinceMs } from '../core/past-prices.ts';
 import { save } from '../core/rows.ts';
@@ -22,7 +22,8 @@ import { noteEarlierPrices } from '../messages/earlier-figures.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { chargesFor, type Judged } from './charged-prices.ts';
-import { isReturn, linesOf, MOST_ROUNDED_CENTS, TOLERANCE } from './returns.ts';
+import { linesOf, MOST_ROUNDED_CENTS, paidShareOf, TOLERANCE } from './lines.ts';
+import { isReturn } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
 type Line = Row<'transaction_items'>;
@@ -131,9 +132,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   const lines = linesOf(cloud, sale.id);
   const charges = chargesFor(cloud, store, sale, judged);
   const hasBrought = roundingOf(charges.hasCoupon);
-  // A line below nothing would hide what another was sold for.
-  const listed = sumBy(lines, (line) => Math.max(0, line.subtotal_cents));
-  const paidShare = listed > 0 ? clamp(sale.total_cents / listed, 0, 1) : 1;
+  const paidShare = paidShareOf(lines, sale.total_cents);
 
   const lowPriceOf = (line: Line): LowPrice | null => {
     const paid = line.subtotal_cents * paidShare;

@@ -10,9 +10,10 @@ import type { Row } from '../core/tables.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
+import { baseOf, goodsOf, linesOf } from './lines.ts';
 import { takeOffDebt } from './off-the-debt.ts';
 import { evenOutCalledOffStock } from './order-stock.ts';
-import { baseOf, goodsOf, isExchange, isReturn, isVoided, linesOf, returnedSaleId } from './returns.ts';
+import { isExchange, isReturn, isVoided, returnedSaleId } from './returns.ts';
 import { tellOfMissing } from './short-pick.ts';
 import { letOverpaidWait } from './short-refund.ts';
 

@@ -11,7 +11,8 @@ import { clamp } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Patch } from '../core/tables.ts';
 import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
-import { clearedByReturn, hasShortPickDecision, returnsOf } from './returns.ts';
+import { hasShortPickDecision } from './lines.ts';
+import { clearedByReturn, returnsOf } from './returns.ts';
 import { beyondGoodsCents, saleMoney } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 

@@ -5,7 +5,7 @@ import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
-import { baseOf, orderedLinesOf, TOLERANCE } from './returns.ts';
+import { baseOf, orderedLinesOf, TOLERANCE } from './lines.ts';
 import type { Sale } from './sale-state.ts';
 import { batchGiverId } from './taken-for-orders.ts';
 

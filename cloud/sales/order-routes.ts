@@ -26,7 +26,7 @@ import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
-import { hasShortPickDecision } from './returns.ts';
+import { hasShortPickDecision } from './lines.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { laterStage } from './stages.ts';
 import { isTakenHome } from './transactions.ts';

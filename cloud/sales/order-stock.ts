@@ -17,9 +17,10 @@ import {
   PUT_RIGHT,
 } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
+import { baseOf, orderedLinesOf } from './lines.ts';
 import { isPackedTwice } from './paid-twice.ts';
 import { type Goods, type Moved, putRight } from './put-right.ts';
-import { baseOf, orderedLinesOf, returnState, returnsOf } from './returns.ts';
+import { returnState, returnsOf } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';
 

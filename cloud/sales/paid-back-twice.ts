@@ -16,9 +16,9 @@ import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
+import { hasShortPickDecision, orderedLinesOf } from './lines.ts';
 import { closePaidTwice, notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
-import { hasShortPickDecision, orderedLinesOf } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 

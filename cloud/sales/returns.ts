@@ -10,14 +10,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { entryOf, saveLedgerRow } from '../customers/ledger.ts';
-
-export const TOLERANCE = 1e-4;
-
-/** Each line of a sale is rounded by itself. */
-export const ROUNDING_CENTS = 5;
-
-/** More than rounding takes off all the lines of a sale: cut into thousands of them, its goods would cost nothing. */
-export const MOST_ROUNDED_CENTS = 10;
+import { costliestOf, linesOf, orderedLinesOf, quantitiesOf, soldOf, TOLERANCE } from './lines.ts';
 
 /** Of goods that were never paid for, or were exchanged, nothing goes back. */
 export const isReturn = ({ total_cents, metadata }: JsonRecord): boolean =>
@@ -34,45 +27,6 @@ export const returnedSaleId = (transaction: JsonRecord): string | null =>
   firstText(asRecord(transaction.metadata).originalTransactionId, transaction.payment_ref);
 
 /**
- * A return names a line of its sale. Where that is kept without a product, the till has made one up for the return.
- * Whatever else names a line is what it says itself.
- */
-export function goodsOf({ db }: Cloud, line: JsonRecord, returnedId?: string | null): unknown {
-  const sold = returnedId && db.get('transaction_items', firstText(asRecord(line.metadata).originalItemId));
-  const { product_id, product_name } = sold && sold.transaction_id === returnedId ? sold : line;
-  // People may type anything for a name, also the id of other goods.
-  return product_id ?? `named ${product_name}`;
-}
-
-export const baseOf = (line: JsonRecord): number =>
-  Math.abs(
-    firstNumber(line.base_quantity) ?? (firstNumber(line.quantity) ?? 0) * (firstNumber(line.conversion_factor) ?? 1),
-  );
-
-/** Base units by product: goods may come back in another unit than they were sold in. */
-export function quantitiesOf(cloud: Cloud, lines: JsonRecord[], returnedId?: string | null): Map<unknown, number> {
-  const quantities = new Map<unknown, number>();
-  for (const line of lines) {
-    const goods = goodsOf(cloud, line, returnedId);
-    quantities.set(goods, (quantities.get(goods) ?? 0) + baseOf(line));
-  }
-  return quantities;
-}
-
-export const linesOf = (cloud: Cloud, transactionId: string) =>
-  cloud.db.where('transaction_items', { transaction_id: transactionId, deleted_at: null });
-
-/** Of an order, with what was found of each. */
-export const orderedLinesOf = (cloud: Cloud, saleId: string) =>
-  cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
-
-/** Somebody has looked for its goods, and said what was there. */
-export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
-  orderedLinesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
-
-export const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
-
-/**
  * The store credit that the ledger row of this id gives with a return, or with what somebody has decided about a refund.
  * What went back by another way is none besides.
  */
@@ -80,28 +34,6 @@ export function creditGivenBy(refund: Row<'transactions'>, id: string): number {
   const { way, cents } = asRecord(asRecord(refund.metadata).decidedRefund);
   if (id === decidedRefundCreditId(refund.id)) return way === 'store_credit' ? Number(cents) : 0;
   return isReturn(refund) && id === refund.id ? (refundsOf(refund).store_credit ?? 0) : 0;
-}
-
-/** What comes out even stays so, whatever the last digits say. */
-const roundedUp = (cents: number): number => Math.ceil(cents - TOLERANCE);
-
-/**
- * What these goods of a sale cost at most: some may have been cheaper than others. A coupon took its share off each. Tills
- * round each line by itself, so only where a price leaves a fraction may a line bring the whole pesewa.
- */
-export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): number {
-  const prices = new Map<unknown, number>();
-  const sold = linesOf(cloud, saleId);
-  const listed = sumBy(sold, (line) => line.subtotal_cents);
-  const paidShare =
-    listed > 0 ? clamp((cloud.db.get('transactions', saleId)?.total_cents ?? listed) / listed, 0, 1) : 1;
-  for (const line of sold) {
-    const goods = goodsOf(cloud, line);
-    const price = roundedUp(paidShare * line.subtotal_cents) / (baseOf(line) || 1);
-    prices.set(goods, Math.max(prices.get(goods) ?? 0, price));
-  }
-  const worth = lines.map((line) => baseOf(line) * (prices.get(goodsOf(cloud, line, saleId)) ?? 0));
-  return Math.min(sumBy(worth, roundedUp), roundedUp(sumBy(worth, (cents) => cents)) + MOST_ROUNDED_CENTS);
 }
 
 /** What a return took off its customer's debt: at most what its goods cost and was not paid out. */

@@ -31,21 +31,21 @@ import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
 import { refundUpTo } from './fitting-refund.ts';
-import { saveLines } from './lines.ts';
-import { adjustAccount, creditMissingGoods, creditOf, isPackingAwaited } from './off-the-debt.ts';
-import { hasFoundAll } from './order-packers.ts';
-import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
-import { flagCharges, notePaidTwice } from './paid-twice.ts';
 import {
   hasShortPickDecision,
-  isVoided,
   linesOf,
   MOST_ROUNDED_CENTS,
   orderedLinesOf,
   ROUNDING_CENTS,
+  saveLines,
   soldOf,
   TOLERANCE,
-} from './returns.ts';
+} from './lines.ts';
+import { adjustAccount, creditMissingGoods, creditOf, isPackingAwaited } from './off-the-debt.ts';
+import { hasFoundAll } from './order-packers.ts';
+import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
+import { flagCharges, notePaidTwice } from './paid-twice.ts';
+import { isVoided } from './returns.ts';
 import { beyondGoodsCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { recountPurchases, saveTransaction } from './transactions.ts';

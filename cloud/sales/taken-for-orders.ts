@@ -15,7 +15,7 @@ import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
-import { soldOf, TOLERANCE } from './returns.ts';
+import { soldOf, TOLERANCE } from './lines.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';
 

@@ -18,8 +18,9 @@ import { rowsOfVoid } from '../customers/ledger.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
+import { costliestOf, linesOf, ROUNDING_CENTS } from './lines.ts';
 import { changedBy } from './lost-money.ts';
-import { costliestOf, isReturn, linesOf, ROUNDING_CENTS, returnsOf } from './returns.ts';
+import { isReturn, returnsOf } from './returns.ts';
 
 /** By then its customer has come, or it counts as cash. */
 const SETTLED_WITHIN_MS = 3.5 * DAY_MS;

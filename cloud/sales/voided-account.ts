@@ -19,10 +19,11 @@ import type { Row } from '../core/tables.ts';
 import { entriesNaming, entryOf, type LedgerRow, rowsOfVoid, saveLedgerRow } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
 import { rowsComeBy } from './awaited-rows.ts';
+import { ROUNDING_CENTS } from './lines.ts';
 import { flagCharges } from './paid-twice.ts';
 import { moveSharesOf } from './payment-shares.ts';
 import { heardRefundCents } from './provider-refunds.ts';
-import { creditSinceVoidCents, ROUNDING_CENTS } from './returns.ts';
+import { creditSinceVoidCents } from './returns.ts';
 import { returnedCents, saleMoney } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 

@@ -25,6 +25,7 @@ import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
+import { hasShortPickDecision, ROUNDING_CENTS } from '../../sales/lines.ts';
 import { tellOfLost } from '../../sales/lost-money.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
 import { noteMissed } from '../../sales/order-packers.ts';
@@ -41,14 +42,7 @@ import {
 } from '../../sales/paid-back-twice.ts';
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice, isDecision, isWaiting } from '../../sales/provider-refunds.ts';
-import {
-  hasShortPickDecision,
-  isExchange,
-  isReturn,
-  isVoided,
-  ROUNDING_CENTS,
-  returnedSaleId,
-} from '../../sales/returns.ts';
+import { isExchange, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { cashAtTill, isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import {
   correctShortRefund,

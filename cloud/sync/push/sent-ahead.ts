@@ -9,7 +9,7 @@ import { visitText } from '../../field/visits.ts';
 import { leadersOf } from '../../members/members.ts';
 import { withPhone } from '../../messages/send.ts';
 import { orderText, tellAsTaken } from '../../messages/taken-orders.ts';
-import { ROUNDING_CENTS } from '../../sales/returns.ts';
+import { ROUNDING_CENTS } from '../../sales/lines.ts';
 import { cashAtTill } from '../../sales/sale-state.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { isStillCalled } from './account-holders.ts';

@@ -12,6 +12,7 @@ import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { isExplained } from '../../sales/explained-goods.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
+import { hasShortPickDecision, TOLERANCE } from '../../sales/lines.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
 import {
@@ -21,7 +22,7 @@ import {
   outSince,
   shelfTakenFrom,
 } from '../../sales/order-stock.ts';
-import { hasShortPickDecision, isReturn, TOLERANCE } from '../../sales/returns.ts';
+import { isReturn } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
