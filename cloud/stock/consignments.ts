@@ -1,4 +1,5 @@
 import { quantityText, withoutDust } from '#lib/quantity.ts';
+import { SEES_COST } from '#lib/trade/money/costs.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { changeProduct, passCostOn } from '../catalog/products.ts';
@@ -8,7 +9,7 @@ import { omit, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, actorAt } from '../members/access.ts';
+import { type Actor, actorAt, worksAt } from '../members/access.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, entry } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
@@ -98,7 +99,9 @@ export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Cons
   const { id, status } = consignment;
   if (status === 'cancelled') throw conflict('This consignment was cancelled.');
   if (status !== 'received') {
-    for (const line of linesOf(cloud, id)) learnCost(cloud, line);
+    // Of whoever may not see costs, the lines have those of the day on which they ordered.
+    if (worksAt(cloud, consignment.store_id, consignment.ordered_by ?? '', SEES_COST))
+      for (const line of linesOf(cloud, id)) learnCost(cloud, line);
     tell(cloud, save(cloud, 'consignments', { id, status: 'received', received_at: cloud.nowIso() }));
   }
   const location = requireLocation(cloud, store, consignment.destination_location_id);
