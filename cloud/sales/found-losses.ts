@@ -23,6 +23,9 @@ const sumOf = (changes: Cloud['changes']): number => sumBy(changes, ({ row }) =>
 const isEarlier = ({ row, before }: Cloud['changes'][number]): boolean =>
   !before || String(before.created_at) > String(row.created_at);
 
+/** They are on record in the isolation, maybe by a later upload. */
+const isSetAside = ({ row }: Cloud['changes'][number]): boolean => String(row.reason).startsWith('Floor removal (');
+
 /** Call once an upload is saved. */
 export function tellOfFoundLosses(cloud: Cloud): void {
   const moved = cloud.changes.filter(({ table }) => table === 'inventory_adjustments');
@@ -44,11 +47,13 @@ export function tellOfFoundLosses(cloud: Cloud): void {
       );
       const explained = -sumOf(late);
       // Whatever else came with that upload has its own goods.
-      const risen = explained + sumOf(rows.filter(({ before }) => !before));
+      const aside = late.filter(isSetAside);
+      const risen = explained + sumOf(rows.filter((change) => !change.before && !aside.includes(change)));
       const quantity = Math.min(added, lost, risen);
       if (!(quantity > TOLERANCE)) continue;
       // Whoever has sold them and taken them back says so of both.
-      if (late.every(({ before }) => !before) && !cloud.db.first(PUT_BACK, cause, product.id)) continue;
+      const isExplained = late.every(({ before }) => !before) && !cloud.db.first(PUT_BACK, cause, product.id);
+      if (isExplained && aside.length === 0) continue;
       askAbout(cloud, String(row.store_id), late[0]?.by ?? cloud.userId, {
         at: String(row.created_at),
         line: `${quantityText(quantity)} × ${product.name}, which a count had missed, and which are on record again`,

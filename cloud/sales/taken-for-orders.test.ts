@@ -13,13 +13,14 @@ import {
   pass,
   readBy,
   rep,
+  signInKeeper,
   stock,
   visit,
 } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { roleDefinitionId } from '../members/members.ts';
-import { floorId } from '../stock/locations.ts';
+import { floorId, isolationId } from '../stock/locations.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -190,6 +191,25 @@ test('goods that a count has missed are asked for where a late word for an order
   await pass(1);
   await (await cloud.signIn('yaw')).push(ofSale('order', -50, { timestamp: ago(1.5) }));
   expect(await readBy(manager)).toEqual([expect.stringMatching(/: 50 × [^\n]+, which a count had missed,[^\n]+$/)]);
+});
+
+test.each([
+  ['after a count has missed them', 1, 1],
+  ['before they are counted', 0, 0],
+])('goods that somebody isolates, and says so %s, are asked for %i times', async (_, isLate, told) => {
+  const keeper = await signInKeeper();
+  const timestamp = ago(0);
+  const isolate = async () => {
+    const gone = { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp };
+    const there = { reason: 'Isolated from floor (damage)', location_id: isolationId(manager.storeId), timestamp };
+    await keeper.push(movement(-50, gone), movement(50, there));
+  };
+  if (!isLate) await isolate();
+  await pass(1);
+  const metadata = { counted_quantity: (await stock()) - 50 * isLate, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  if (isLate) await isolate();
+  expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
 });
 
 test('goods that a count has missed are asked for where an order that was packed later is said to have taken them', async () => {

@@ -165,7 +165,7 @@ export function askAbout(cloud: Cloud, store_id: string, by: string | null, what
     by,
     type: 'taken_for_orders',
     subject: `Goods to ask ${name} about`,
-    body: `${name}'s phone says that these goods left the shelf for orders or sales. But ${name} has not packed the order, did not make the sale, or has packed an order that its customer still does not have. Please ask ${name} where the goods are, and count what is there.`,
+    body: `${name}'s phone says that these goods left the shelf for orders or sales, or were set aside. But ${name} has not packed the order, did not make the sale, has packed an order that its customer still does not have, or has said so only after a count had missed them. Please ask ${name} where the goods are, and count what is there.`,
     ...what,
   };
   tellOf(cloud, deed);
