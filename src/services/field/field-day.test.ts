@@ -363,6 +363,9 @@ describe('a visit', () => {
       checkout_at: midnight,
       checkout_kind: 'inferred',
     });
+    // Nobody is on the roster of a day that they have not begun.
+    const roster = { storeId, currentUserId: YAW, now: Date.parse(midnight) };
+    expect(await duty.listTodayDutySessions(roster)).toEqual([]);
   });
 
   test('gets what its rep collects from the customer, on whatever screen', async () => {

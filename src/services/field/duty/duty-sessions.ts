@@ -75,7 +75,7 @@ const DAY_SQL = `
   SELECT d.*, ${personNameSql('u')} AS agent_name FROM agent_duty_sessions d LEFT JOIN users u ON u.id = d.agent_user_id
   WHERE d.store_id = ?1 AND d.deleted_at IS NULL AND (?2 IS NULL OR d.agent_user_id = ?2)
     AND unixepoch(d.checkin_at) < unixepoch(?4)
-    AND (unixepoch(d.checkin_at) >= unixepoch(?3) OR d.status = 'open' OR unixepoch(d.checkout_at) >= unixepoch(?3))
+    AND (unixepoch(d.checkin_at) >= unixepoch(?3) OR d.status = 'open' OR unixepoch(d.checkout_at) > unixepoch(?3))
   ORDER BY d.checkin_at`;
 
 /** Those begun on the outlet's today, or before it and not ended by then, the earliest first. */
