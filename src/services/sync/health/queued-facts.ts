@@ -10,6 +10,7 @@ import type { QueuedFacts } from './change-summary.ts';
 
 type Id = string | null | undefined;
 type LookedUpTable =
+  | 'users'
   | 'stores'
   | 'customers'
   | 'products'

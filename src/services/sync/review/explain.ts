@@ -306,7 +306,7 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
   const ofRecord = partOfSale(item) ? [] : (customer?.differences ?? others);
   const changes = compareEdit(item);
   const ofChange = saved && ofRecord.length === 0 ? changes : ofRecord;
-  const differences = story.kind === 'paid_twice' ? comparePayments(local, saved, item.currency) : ofChange;
+  const differences = story.kind === 'paid_twice' ? comparePayments(local, saved, item) : ofChange;
   const comparisonLeads =
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
   const isForbidden = story.kind === 'permission' && !isRemoval(item);

@@ -2,6 +2,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { isTableName, type TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { knownCurrency } from '#lib/money.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { asRecord, firstNumber, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
 import { DETAILS_BEFORE, isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
@@ -14,6 +15,7 @@ import { summarizeQueuedChange } from '../health/change-summary.ts';
 import { lookUpQueuedFacts, rowsById } from '../health/queued-facts.ts';
 import { isOrphanPaymentReviewItem } from './orphan-payment.ts';
 import { lookUpOrphanPayment, type OrphanPaymentDetails } from './orphan-payment-card.ts';
+import { isPaidTwice } from './paid-twice.ts';
 import { confirmedDateOf } from './sides.ts';
 
 export interface NeedsReviewItem {
@@ -39,6 +41,8 @@ export interface NeedsReviewItem {
   /** The change as the list of waiting uploads names it. */
   summary?: { title: string; detail: string | null };
   orphanPayment?: OrphanPaymentDetails;
+  /** Who took the money that is written down here, and the other that is saved online. */
+  takenBy?: [here: string | null, online: string | null];
 }
 
 const FALLBACK_LABELS: Partial<Record<string, string>> = {
@@ -136,6 +140,12 @@ async function toItem(
   };
   if (row.entity_type === 'customers' && customer?.name) {
     item.localPayload = { ...payload, name: payload.name || customer.name, phone: payload.phone || customer.phone };
+  }
+  if (isPaidTwice(item)) {
+    const takers = [payload.recorded_by, server?.recorded_by].map((id) => firstText(id));
+    const users = await rowsById('users', takers, db);
+    const [here, online] = takers.map((id) => personName(users.get(id)));
+    item.takenBy = [here ?? null, online ?? null];
   }
   if (isOrphanPaymentReviewItem(item)) item.orphanPayment = await lookUpOrphanPayment(payload, row.last_error, db);
   return item;

@@ -135,12 +135,13 @@ export function compareDocuments(here: Side, saved: Side, currency: string): Dif
   ].filter((difference) => difference !== null);
 }
 
-/** Also where the amounts agree: the times help to tell whether it is the same money. */
-export function comparePayments(here: Side, saved: Side, currency: string): Difference[] {
-  const [local, online] = [here, saved].map((side) =>
+/** Also where the amounts agree: the times, and who can be asked, help to tell whether it is the same money. */
+export function comparePayments(here: Side, saved: Side, { currency, takenBy }: NeedsReviewItem): Difference[] {
+  const [local, online] = [here, saved].map((side, place) =>
     dotted(
       moneyText(Math.abs(firstNumber(side?.amount_cents) ?? 0), currency),
       formatRecentTime(String(side?.created_at)),
+      takenBy?.[place],
     ),
   ) as [string, string];
   return [{ word: 'payment', local, saved: online, sentence: `On this phone: ${local}. Saved online: ${online}.` }];
