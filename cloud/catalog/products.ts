@@ -92,8 +92,16 @@ function sendWhatCameFirst(cloud: Cloud, product_id: string): void {
     for (const { id } of cloud.db.where(table, { product_id })) save(cloud, table, { id }, { touch: true });
 }
 
+/** Some ids of new products can be worked out, as those of a list that is read in. */
+function dropWhatOthersSent(cloud: Cloud, product_id: string, merchant_id: string | null): void {
+  const awaited = cloud.db.get('awaited_products', product_id);
+  if (!awaited || awaited.merchant_id === merchant_id) return;
+  for (const table of MADE_WITH_IT) cloud.db.run(`DELETE FROM ${table} WHERE product_id = ?`, product_id);
+}
+
 export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, sent: JsonRecord): Product {
   const { merchant_id } = store;
+  dropWhatOthersSent(cloud, id, merchant_id);
   assertCodesFree(cloud, merchant_id, id, sent);
   assertOwnLabel(cloud, merchant_id, sent.shelf_label_id);
   const catalog = cloud.db.find('catalogs', { id: firstText(sent.catalog_id), merchant_id });

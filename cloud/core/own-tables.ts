@@ -280,6 +280,9 @@ export const unit_makers = table({ id: key, user_id: text, merchant_id: text.orN
   index('idx_unit_makers_user', 'user_id, created_at'),
 );
 
+/** Whose units, volume prices and photos have come before the product itself. The id is the product's. */
+export const awaited_products = table({ id: key, merchant_id: text.orNull });
+
 export const catalogs = table({
   id: key,
   merchant_id: text,

@@ -3,7 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
-import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { demoCustomerId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import {
   AT_DOOR,
   LATER,
@@ -182,3 +182,21 @@ test('a product or a visit that somebody else has removed before it came is ther
   const rows = [await cloud.row('products', product.payload.id), await cloud.row('agent_visits', visit.payload.id)];
   expect(rows).toMatchObject([{ deleted_at: null }, { deleted_at: null }]);
 });
+
+test.each([true, false])(
+  'what comes before a new product is sold with it only from its own business: %s',
+  async (isOwn) => {
+    const id = newSyncUuid();
+    const ahead = { product_id: id, uom_id: demoUnitId('Carton'), ...(!isOwn && { store_id }) };
+    const rows = [
+      operation('product_uom_stacks', { ...ahead, conversion_factor: 12, sell_price_cents: 20_000 }),
+      operation('product_price_tiers', { ...ahead, store_id: undefined, min_quantity: 5, unit_price_cents: 100 }),
+      operation('product_images', { ...ahead, image_url: 'https://pictures.example/gari.jpg' }),
+    ].map((row) => ({ ...row, entity_id: `${isOwn ? manager.storeId : store_id}:${row.payload.id}` }));
+    expect(await areTaken(isOwn ? manager : rep, ...rows)).toEqual([true, true, true]);
+    const gari = operation('products', { id, name: 'Gari', price_cents: 3200, base_uom_id: ahead.uom_id });
+    expect(await areTaken(manager, gari)).toEqual([true]);
+    for (const { entity_type } of rows)
+      expect(await cloud.rows(entity_type, { product_id: id }), entity_type).toHaveLength(Number(isOwn));
+  },
+);

@@ -90,11 +90,20 @@ export const products: EntityHandler = {
   },
 };
 
+/** Call with the product on which a row hangs. One that has yet to come is of the business that names it first. */
+function requireOwnProduct(authored: AuthoredOperation, id: string | null | undefined): void {
+  const { cloud, actor } = authored;
+  if (!id || ownProduct(authored, id)) return;
+  const { merchant_id } = actor.store;
+  const awaited = cloud.db.get('awaited_products', id) ?? save(cloud, 'awaited_products', { id, merchant_id });
+  if (awaited.merchant_id !== merchant_id) throw notAllowed("change another business's products");
+}
+
 /** The id of a row that hangs on a product of the business. */
 function productRowId(authored: AuthoredOperation, table: 'product_uom_stacks' | 'product_price_tiers'): string {
   const id = rowIdOf(authored);
-  ownProduct(authored, authored.cloud.db.get(table, id)?.product_id);
-  ownProduct(authored, firstText(authored.payload.product_id));
+  requireOwnProduct(authored, authored.cloud.db.get(table, id)?.product_id);
+  requireOwnProduct(authored, firstText(authored.payload.product_id));
   return id;
 }
 
@@ -256,6 +265,7 @@ export const product_images: EntityHandler = {
     const { cloud, payload } = authored;
     const id = rowIdOf(authored);
     const { product_id, photo } = photoOf(authored);
+    requireOwnProduct(authored, product_id);
     if (isRemoval(authored)) {
       remove(cloud, 'product_images', isFlagOn(payload.delete_all) ? { product_id } : { id: photo?.id ?? id });
       followMainPhoto(cloud, product_id);
