@@ -51,9 +51,7 @@ test.each([
   await triggerForegroundSync();
   const [card, ...others] = await listReviewCards();
   expect(others).toEqual([]);
-  expect(card?.explanation.details).toMatch(
-    /: ₵64.00 · [\d:]+ · Kwabena Owusu. [^.]+: ₵64.00 · [\d:]+ · Abena Boateng.$/,
-  );
+  expect(card?.explanation.details).toMatch(/Saved online: ₵64.00 · [\d:]+ · Abena Boateng\.$/);
   expect(card?.explanation.choices).toContainEqual(expect.objectContaining({ label }));
   await choose(card!.item.id);
   await sync();
