@@ -77,3 +77,19 @@ test("the others who run the outlet read of a supplier's other number, and of no
     'Aveyime Mills (0244812717), now Aveyime Mills (0209990001)',
   ]);
 });
+
+const [REAL, OTHER] = ['0244812717', '0209990001'];
+
+test.each<[string, number, object, object?]>([
+  ['who has another number before their own', 1, { contact_phone: `${OTHER} / ${REAL}` }],
+  ['whose orders go to another address', 1, { contact_email: 'mills@else.example' }],
+  ['whose name somebody else has now', 1, { name: 'Mills (old)' }, { name: 'Aveyime Mills', contact_phone: OTHER }],
+  ['who is called otherwise, while another is new', 0, { name: 'Mills' }, { name: 'Volta Oils', contact_phone: OTHER }],
+])('the others who run the outlet read of a supplier %s: %i', async (_, told, change, added) => {
+  const [owner, keeper] = [await cloud.signIn('abena'), await signInKeeper()];
+  const form = { name: 'Aveyime Mills', contact_phone: REAL, contact_email: 'orders@mills.example' };
+  const { id } = await owner.succeed('POST', SUPPLIERS, form);
+  await keeper.succeed('PATCH', `${SUPPLIERS}/${id}`, change);
+  if (added) await keeper.succeed('POST', SUPPLIERS, added);
+  expect(await readBy(owner)).toHaveLength(told);
+});

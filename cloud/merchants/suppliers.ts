@@ -26,26 +26,37 @@ const supplierRecord = (cloud: Cloud, supplier: Row<'suppliers'>) => ({
 const namesake = (cloud: Cloud, merchant_id: string | null, name: string) =>
   cloud.db.where('suppliers', { merchant_id, deleted_at: null }).find((each) => asTyped(each.name) === asTyped(name));
 
+/** By which they are reached, and whether two of them lead to the same people. */
+const REACHED_BY = {
+  contact_phone: customerPhonesMatch,
+  contact_email: (one: string, other: string | null) => !other || asTyped(one) === asTyped(other),
+};
+
 /**
- * Who orders or pays calls the number that stands here. Whoever removes a supplier and adds them anew gives them another one
- * too. Call with what has the new name or number, and what it was before.
+ * Who orders or pays goes by the number and address that stand beside a name. Whoever gives that name to another supplier
+ * changes them too. Call with what has the new ones, and what it was before.
  */
-function tellOfOtherNumber({ cloud, actor }: WorkCall, supplier: Row<'suppliers'>, before?: Row<'suppliers'>): void {
-  const { merchant_id, name, contact_phone } = supplier;
-  if (before?.name === name && before.contact_phone === contact_phone) return;
+function tellOfOtherContact({ cloud, actor }: WorkCall, supplier: Row<'suppliers'>, before?: Row<'suppliers'>): void {
+  const { merchant_id, name } = supplier;
+  const isNamesake = (other: Row<'suppliers'>) => asTyped(other.name) === asTyped(name);
   const removed = cloud.db.where('suppliers', { merchant_id }).filter(({ deleted_at }) => deleted_at);
-  const earlier = [before, removed.findLast((each) => asTyped(each.name) === asTyped(name))];
-  const other = earlier.find((each) => each?.contact_phone && !customerPhonesMatch(each.contact_phone, contact_phone));
-  if (!other) return;
+  const earlier = [before, removed.findLast(isNamesake)];
+  // What had a name stays known as removed under it.
+  if (before && !isNamesake(before)) create(cloud, 'suppliers', { ...before, id: null, deleted_at: cloud.nowIso() });
   const by = displayName(cloud, actor.userId);
-  tellOf(cloud, {
-    store_id: actor.store.id,
-    by: actor.userId,
-    type: 'supplier_phone',
-    subject: `Phone numbers of suppliers changed by ${by}`,
-    body: 'Whoever orders from these suppliers, or pays them, now does so by the new number. Please see whether it is theirs.',
-    line: `${withPhone(other.name, other.contact_phone)}, now ${withPhone(name, contact_phone)}`,
-  });
+  for (const field of ['contact_phone', 'contact_email'] as const) {
+    if (before?.name === name && before[field] === supplier[field]) continue;
+    const other = earlier.find((each) => each?.[field] && !REACHED_BY[field](each[field], supplier[field]));
+    if (!other) continue;
+    tellOf(cloud, {
+      store_id: actor.store.id,
+      by: actor.userId,
+      type: 'supplier_phone',
+      subject: `Phone numbers and addresses of suppliers changed by ${by}`,
+      body: 'Whoever orders from these suppliers, or pays them, now does so by the new ones. Please see whether they are theirs.',
+      line: `${withPhone(other.name, other[field])}, now ${withPhone(name, supplier[field])}`,
+    });
+  }
 }
 
 const EDIT = ['warehouse:update', 'inventory:update'] as const;
@@ -77,7 +88,7 @@ export const supplierRoutes = described(supplierCalls, {
       const supplier = isTaken
         ? save(cloud, 'suppliers', { ...missingIn(known, form), id: known.id, is_active: true })
         : create(cloud, 'suppliers', { ...form, id, merchant_id });
-      tellOfOtherNumber(call, supplier);
+      tellOfOtherContact(call, supplier);
       if (outlet) save(cloud, 'outlet_suppliers', { store_id: outlet.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);
     });
@@ -88,7 +99,7 @@ export const supplierRoutes = described(supplierCalls, {
     const before = knownSupplier(call);
     if (body.name !== undefined) requireText(body, 'name');
     const supplier = save(cloud, 'suppliers', { ...pickTyped(body, FIELDS), id: before.id });
-    tellOfOtherNumber(call, supplier, before);
+    tellOfOtherContact(call, supplier, before);
     return supplierRecord(cloud, supplier);
   }),
 

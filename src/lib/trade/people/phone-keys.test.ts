@@ -12,6 +12,7 @@ test.each([
   ['0205550199', 'XX', '+233205550199', 'GH:205550199'],
   ['0065 8123 4567', 'GH', '+6581234567', '+6581234567'],
   ['00', 'GH', '+23300', 'GH:23300'],
+  ['0209990001 / 0205550199', 'GH', '+2332099900010205550199', '+2332099900010205550199'],
   ['none', 'GH', '', null],
 ])('%s at an outlet in %s is stored as %s with the key %s', (typed, country, stored, key) => {
   expect([formatPhoneForStorage(typed, country), customerPhoneKey(typed, country)]).toEqual([stored, key]);

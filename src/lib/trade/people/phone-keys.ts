@@ -24,11 +24,14 @@ export function formatPhoneForStorage(phone: Text, defaultCountry?: Text): strin
   return international ? asTyped : dialCode + digits;
 }
 
+/** Of a number in Ghana with a stray zero after +233. With more digits a text names several numbers. */
+const LONGEST = '+2330205550199'.length;
+
 /** "GH:" and the last nine digits for Ghana, so that a stray zero after +233 doesn't count; else the E.164 text. */
 export function customerPhoneKey(phone: Text, defaultCountry?: Text): string | null {
   const stored = formatPhoneForStorage(phone, defaultCountry);
   if (!stored) return null;
-  return stored.startsWith(GHANA.dialCode) ? `GH:${stored.slice(1).slice(-9)}` : stored;
+  return stored.startsWith(GHANA.dialCode) && stored.length <= LONGEST ? `GH:${stored.slice(1).slice(-9)}` : stored;
 }
 
 /** SQL pattern for a phone of that key: however it was typed, its last digits stand in it in order. Few rows are left to compare. */
