@@ -68,3 +68,15 @@ test('a day says what the last ones with cash have come to, also by what was run
     '7 Mar, card terminal 8',
   ]);
 });
+
+test('the last evening before a long weekend is among the days before, though somebody rings up a trifle on each day of it', async () => {
+  for (const [day, total_cents] of Object.entries({ 5: 160_000, 6: 100, 7: 100, 8: 100, 9: 100 }))
+    await insertRow('transactions', {
+      ...cash,
+      id: day,
+      store_id: 's',
+      created_at: `2026-03-0${day}T21:00:00.000Z`,
+      total_cents,
+    });
+  expect(daysBeforeLines(await load())).toContainEqual({ label: '5 Mar', cents: 160_000 });
+});

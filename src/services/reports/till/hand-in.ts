@@ -85,7 +85,8 @@ const byPerson = (held: readonly Held[], unnamed: string): WithPerson[] =>
 const LAST_BEFORE = `SELECT at FROM money_movements WHERE store_id = ? AND at < ? AND (place IN ('drawer', 'rep', 'fees') OR ${ON_TERMINAL_SLIP})
   ORDER BY at DESC LIMIT 1`;
 
-const DAYS_BEFORE = 3;
+/** A shop may be closed for four days, as at Easter, and something be rung up on each. */
+const DAYS_BEFORE = 5;
 
 async function loadDaysBefore(storeId: string, start: string, timezone: string, db?: LocalDb): Promise<DayBefore[]> {
   const days: DayBefore[] = [];
