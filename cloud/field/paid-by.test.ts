@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { ago, cloud, manager, messages, pass, rep, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, useTestCloud } from '#tests/cloud.ts';
-import { AKUA, AT_DOOR, change, LATER, operation, sale, saleOnAccount } from '../testing/operations.ts';
+import { AKUA, AT_DOOR, change, LATER, operation, sale, saleOnAccount, voided } from '../testing/operations.ts';
 
 describe('times in other forms', () => {
   const cloud = useTestCloud({ holdsRequests: false });
@@ -45,6 +45,17 @@ describe('delivered as it came', () => {
     const metadata = { ...details, fulfillmentStatus: 'delivered', deliveredAt: ago(0) };
     await rep.push(visit('visit'), sale('sold', 5, { visit_id: 'visit', metadata }));
     expect(await figuresOf(0)).toMatchObject({ van_sale_cents: 16_000, booked_cents });
+  });
+
+  test.each([
+    ['nothing new', {}],
+    ['that it was an order, and called off', { fulfillmentStatus: 'cancelled' }],
+  ])('a van sale comes off on the day of its void, though its rep says %s later', async (_, metadata) => {
+    await rep.push(visit('visit'), sale('sold', 5, { ...AKUA, visit_id: 'visit' }));
+    await pass(50);
+    await manager.push(sale('sold', 5, { outcome: 'voided', ...voided(ago(0), { cash: 16_000 }) }));
+    await rep.push(sale('sold', 5, { payment_status: 'cancelled', outcome: 'voided', metadata }));
+    expect(await figuresOf(0)).toMatchObject({ van_sale_cents: -16_000, booked_cents: 0 });
   });
 
   const LAST_MONTH = 40 * 24;

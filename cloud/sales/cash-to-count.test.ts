@@ -479,5 +479,8 @@ test('whoever takes a delivery fee has it, also where it is raised, lowered or d
     [manager.userId, 500],
     [rep.userId, -2000],
   ]);
+  // Nothing is left of it to go back.
+  await edit(rep, 'sales', 'order', { ...collected, shipping_cents: -100_000 });
+  expect(held()).toHaveLength(3);
   expect(inDrawer('order')).toBe(0);
 });

@@ -70,7 +70,7 @@ function deliveryVisitOf(
 }
 
 /** Call with the order as it was, and as it is now. */
-function followStage(cloud: Cloud, before: Sale, after: Sale, at: string): void {
+export function followStage(cloud: Cloud, before: Sale, after: Sale, at: string): void {
   const [stands, stage] = [before.fulfillment_status, after.fulfillment_status];
   if (DELIVERED.includes(stage) && !DELIVERED.includes(stands)) awaitDebtOfDelivered(cloud, after.id);
   if (progressOf(stage) >= PACKED && progressOf(stands) < PACKED) {

@@ -191,7 +191,7 @@ function asTheyLeft(back: Moved, moved: readonly Movement[]): Moved[] {
 interface Changed {
   /** A till has just said that goods had left then. */
   leftAt?: string | undefined;
-  /** Its booking has just been changed. What nobody had packed was on its shelf all along, so no count has missed it. */
+  /** Its booking has just been changed. Nobody had packed it, so it was on its shelf all along, and no count has missed it. */
   isBookedAnew?: boolean;
 }
 
@@ -213,8 +213,7 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { leftA
         );
     const rest = { location: ownShelf(cloud, sale, product_id), created_at: cloud.nowIso() };
     const changes = stillToMove(sale, own, { due, rest, leftAt });
-    const neverLeft = isBookedAnew && !isPacked;
-    for (const change of neverLeft ? changes.flatMap((back) => asTheyLeft(back, own)) : changes)
+    for (const change of isBookedAnew ? changes.flatMap((back) => asTheyLeft(back, own)) : changes)
       correct(cloud, change, { product_id, reason: PUT_RIGHT.changed, reference_type: 'sale', reference_id: sale.id });
   }
 }

@@ -9,7 +9,7 @@ import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-me
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
-import { DELIVERED, HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
+import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
@@ -26,7 +26,7 @@ import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
 import { freeOthersRows } from '../stores/own-records.ts';
-import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
+import { mayHaveAccount } from './account-debts.ts';
 import { assertNotKept, keepIds } from './kept-ids.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
@@ -191,8 +191,8 @@ export const isTakenHome = (cloud: Cloud, saleId: string | null): boolean =>
   cloud.db.get('sale_tenders', saleId)?.take_now === 1;
 
 /**
- * What was taken home never becomes an open order, which could be cancelled and its goods counted back. Nor is it delivered
- * afterwards: its rep would be paid for it twice.
+ * What was taken home never becomes an open order, which could be cancelled and its goods counted back. Nor is it delivered or
+ * called off as one afterwards: its rep would be paid for it twice, or for another month.
  */
 export const stageAfter = (
   cloud: Cloud,
@@ -200,7 +200,7 @@ export const stageAfter = (
   stands: string | null | undefined,
   sent: string | null,
 ): string =>
-  isTakenHome(cloud, saleId) && (OPEN_STAGES.includes(sent) || (stands && DELIVERED.includes(sent)))
+  isTakenHome(cloud, saleId) && (stands || OPEN_STAGES.includes(sent))
     ? (stands ?? NOT_REQUIRED)
     : laterStage(stands, sent);
 
@@ -483,8 +483,6 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     projectSale(cloud, store, after, upload);
     followSale(cloud, before, after, sent);
     if (!before && !isTakenHome(cloud, after.id)) keepIds(cloud, after.id);
-    if (before && DELIVERED.includes(stage) && !DELIVERED.includes(known?.fulfillment_status))
-      awaitDebtOfDelivered(cloud, after.id);
   } else {
     followReturn(cloud, after);
   }

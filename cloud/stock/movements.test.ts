@@ -263,6 +263,23 @@ test('whoever counts misses goods that had left before their order was cut', asy
   expect(await stock()).toBe(before - 4);
 });
 
+test.each([
+  ['nothing more of it', false],
+  ['that it was packed', true],
+])(
+  'goods that left for an order are missing from a count, where its rep says %s and it is cut then',
+  async (_, isSaid) => {
+    const metadata = isSaid ? { stockCapturedAt: ago(0) } : {};
+    await rep.push(sale('sold', 10, { ...LATER, ...AKUA }), ofSale('sold', -10), change('sold', { metadata }));
+    await cloud.advanceClock(HOUR_MS);
+    await count(await stock());
+    await cloud.advanceClock(HOUR_MS);
+    const edit = { items: [{ id: 'sold-line', quantity: 4 }], customer_confirmed: true };
+    await manager.succeed('PATCH', '/orders/sold/booking', edit);
+    expect(await lost()).toEqual([6]);
+  },
+);
+
 test('no count has seen goods that came back after it', async () => {
   const before = await stock();
   const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });

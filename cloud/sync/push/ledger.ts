@@ -131,6 +131,18 @@ function withStepsSoFar(authored: AuthoredOperation, status: string, cameAt = ''
   return { ...details, status, ...Object.fromEntries(times) };
 }
 
+const PAPER = ['cheque_number', 'amount_cents', 'bank_code', 'received_at', 'cheque_date', 'due_date'];
+
+/** Which piece of paper it is stays said. Its photo may come later, from whoever took it. */
+function paperOf({ actor }: AuthoredOperation, { recorded_by, cheque_details }: LedgerRow): JsonRecord {
+  const details = asRecord(cheque_details);
+  const said = recorded_by === actor.userId ? PAPER : [...PAPER, 'photo_url'];
+  return pick(
+    details,
+    said.filter((name) => details[name]),
+  );
+}
+
 function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: string): void {
   const [before, details] = [asRecord(known.cheque_details), asRecord(authored.payload.cheque_details)];
   const sent = clearingOf({ type: known.type, cheque_details: { status: clearing, ...details } }) ?? clearing;
@@ -144,7 +156,11 @@ function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: s
   const hadCounted = clearing === 'cleared' && bouncedAt <= (firstText(before.cleared_at) ?? known.created_at);
   // Heard of only now, it comes off today: people may have been paid by the day on which the cheque cleared.
   const late = hadCounted && status === 'bounced' && { bounced_at: authored.cloud.nowIso() };
-  const cheque_details = joinClearing(before, { ...given, ...late }, { status, isOlder, at });
+  const cheque_details = joinClearing(
+    before,
+    { ...given, ...late, ...paperOf(authored, known) },
+    { status, isOlder, at },
+  );
   if (JSON.stringify(cheque_details) === known.cheque_details) return;
   saveLedgerRow(authored.cloud, { id: known.id, cheque_details });
   if (isOlder) return;

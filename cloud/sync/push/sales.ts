@@ -24,7 +24,7 @@ import { tellOfChangedOrder } from '../../messages/taken-orders.ts';
 import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
-import { updateFulfillment } from '../../sales/fulfillment.ts';
+import { followStage, updateFulfillment } from '../../sales/fulfillment.ts';
 import { hasShortPickDecision, ROUNDING_CENTS } from '../../sales/lines.ts';
 import { tellOfLost } from '../../sales/lost-money.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
@@ -261,7 +261,10 @@ function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Ro
     lines: linesIn(authored, sent),
     idempotencyKey: firstText(payload.idempotency_key),
   });
-  if (before) tellOfChangedOrder(cloud, actor, before);
+  const after = cloud.db.get('sales', known.id);
+  if (!before || !after) return;
+  followStage(cloud, before, after, changedAt(authored));
+  tellOfChangedOrder(cloud, actor, before);
 }
 
 /** Goods are back with their void or return, and no earlier than its device can have kept that to itself. */

@@ -1,7 +1,7 @@
 // What customers have paid the shop for deliveries. A fee is part of no total and no payment, so each time that one comes in
 // is noted by itself: whoever took it has that money until it is counted, or paid to a courier.
 
-import { wholeCents } from '../../money.ts';
+import { nonNegativeCents, wholeCents } from '../../money.ts';
 import { asRecord, asRecords, firstText, sumBy } from '../../values.ts';
 
 interface Fee {
@@ -27,7 +27,7 @@ export const feesTaken = (details: unknown): FeeTaken[] =>
 /** What came in of a fee that has been raised since stays. One that the shop does not collect after all went back. */
 function collectedCents({ shipping_cents, delivery_payment_status: status }: Fee, knownCents: number): number {
   if (status === 'unpaid') return knownCents;
-  return status === 'collected' ? wholeCents(shipping_cents) : 0;
+  return status === 'collected' ? nonNegativeCents(shipping_cents) : 0;
 }
 
 /** What an order's details have to say besides, once its fee has changed. */
