@@ -64,18 +64,22 @@ const momentsOf = ([fromMs, toMs]: Times, ...offers: Discount[]): number[] => {
   return [fromMs, toMs, ...within];
 };
 
-/**
- * The least that the outlet charged between two times, also for a product that was never given a unit. `sold`: of what was
- * known by then, the offers count that ran at those times, as their ends are known beforehand. `isSold`: the unit as it was in
- * question.
- */
+interface Sold {
+  product: Product;
+  /** None for a product that was never given one. */
+  stack: Stack | undefined;
+  /** Offers count that ran at these times, as their ends are known beforehand. */
+  soldAt: Times;
+  /** The unit, as it was then, is the one in question. */
+  isSold(unit: Unit): boolean;
+}
+
+/** The least that the outlet charged between two times. */
 export function leastPriceAtOutlet(
   cloud: Cloud,
   store_id: string,
-  product: Product,
-  stack: Stack | undefined,
+  { product, stack, soldAt, isSold }: Sold,
   times: Times,
-  { sold, isSold }: { sold: Times; isSold(unit: Unit): boolean },
 ): number {
   const unit: Unit = stack ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
   const priced = pricedAtOutlet(cloud, store_id, product, unit);
@@ -92,7 +96,7 @@ export function leastPriceAtOutlet(
         ofBases.flatMap((ofBase) =>
           settingsThen.flatMap((settings) =>
             product && unit && isSold(unit)
-              ? momentsOf(sold, product, unit).map(
+              ? momentsOf(soldAt, product, unit).map(
                   (atMs) => chargeOf({ product, unit, own, ofBase, settings }, atMs).unitPriceCents,
                 )
               : [],

@@ -31,8 +31,9 @@ export function tellOfLoweredGoals(
     }) as [JsonRecord, JsonRecord];
     const lowered = GOALS.filter((goal) => (firstNumber(now[goal]) ?? 0) < (firstNumber(goals[goal]) ?? 0));
     if (lowered.length === 0) continue;
-    const textOf = (goal: string, row: JsonRecord) =>
-      valueText(cloud, store_id, 'agent_targets', goal, { [goal]: firstNumber(row[goal]) }) ?? 'none';
+    const textOf = (field: string, goal: JsonRecord) =>
+      valueText(cloud, store_id, { table: 'agent_targets', field, row: { [field]: firstNumber(goal[field]) } }) ??
+      'none';
     const changes = lowered.map((goal) => `${fieldWord(goal)} ${textOf(goal, now)}, was ${textOf(goal, goals)}`);
     const name = displayName(cloud, actor.userId);
     const deed = {

@@ -55,7 +55,11 @@ const PEOPLE = ['cashier_id', 'primary_owner_id'];
 const CODED = ['delivery_settlement', 'delivery_payment_status'];
 
 /** Null for what says nothing to people, such as an id. */
-export function valueText(cloud: Cloud, storeId: string, table: TableName, field: string, row: StoredRow) {
+export function valueText(
+  cloud: Cloud,
+  storeId: string,
+  { table, field, row }: { table: TableName; field: string; row: StoredRow },
+) {
   const value = row[field] ?? null;
   if (value === null) return null;
   const store = cloud.db.get('stores', storeId);
@@ -107,7 +111,7 @@ function recordName(cloud: Cloud, { table, won }: Replaced): string {
 }
 
 function sentenceOf(cloud: Cloud, storeId: string, { table, field, lost, won, winner }: Replaced): string {
-  const textOf = (name: string, row: StoredRow) => valueText(cloud, storeId, table, name, row);
+  const textOf = (name: string, row: StoredRow) => valueText(cloud, storeId, { table, field: name, row });
   // Whoever removed it reads what stands there now.
   const kept = field === 'deleted_at' ? editedFields(table).find((name) => textOf(name, won)) : field;
   const texts = [textOf(field, lost), kept && textOf(kept, won)];

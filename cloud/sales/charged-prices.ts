@@ -77,13 +77,13 @@ const leastPrices = (cloud: Cloud, times: Times, couponShare: number): Prices =>
     const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
     const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
     const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
-    const sold = whenSold(sale, times[0]) ?? times;
+    const soldAt = whenSold(sale, times[0]) ?? times;
     // A pack that has become smaller costs less, and was never sold with what it had held before.
     const isSold = (then: Pick<Unit, 'conversion_factor'>) => !packs || isOfSize(packs, then);
-    const find = () => leastPriceAtOutlet(cloud, store_id, product, unit, times, { sold, isSold });
+    const find = () => leastPriceAtOutlet(cloud, store_id, { product, stack: unit, soldAt, isSold }, times);
     const size = packs && baseQuantityOf(packs) / packs.quantity;
     return Math.min(
-      couponShare * once(product, `least ${store_id} ${unit?.id} ${size} ${times[0]} ${times[2]} ${sold[0]}`, find),
+      couponShare * once(product, `least ${store_id} ${unit?.id} ${size} ${times[0]} ${times[2]} ${soldAt[0]}`, find),
       ...bookPrices.flatMap((price) => (price?.deleted_at ? [] : (price?.sell_price_cents ?? []))),
     );
   },

@@ -35,13 +35,12 @@ export const readerOf = (actor: Actor, deviceId: string | null): Reader => ({
 export const privateAudience = ({ store, deviceId }: Omit<Reader, 'hidden'>): string =>
   deviceId ? `${store.id}/${deviceKeyOf(deviceId)}` : store.id;
 
-/** For this device alone: rows as they stand here, deleted ones too. With an `id`, those that have it in `column`. */
+/** For this device alone: rows as they stand here, deleted ones too. Of all, or of those that have the `id` in that column. */
 export function sendRows(
   cloud: Cloud,
   reader: Omit<Reader, 'hidden'>,
   table: AddressedTable,
-  column = 'id',
-  id: string | null = null,
+  { column, id }: { column: string; id: string | null } = { column: 'id', id: null },
 ): void {
   const operation = hasColumn(table, 'deleted_at') ? "iif(t.deleted_at IS NULL, 'create', 'delete')" : "'create'";
   const sql = `SELECT t.*, ${operation} AS sent_as, ${wireSql(table)} AS data FROM ${table} t
@@ -165,7 +164,11 @@ export function cursorRefusal(cloud: Cloud, cursor: number) {
 export const positionAt = (cloud: Cloud, ms: number): number =>
   cloud.db.column<number>('SELECT position FROM change_log WHERE at_ms <= ? ORDER BY at_ms DESC LIMIT 1', ms)[0] ?? 0;
 
-export function entriesBetween(cloud: Cloud, reader: Reader, after: number, upTo: number, limit = -1): LogEntry[] {
+export function entriesBetween(
+  cloud: Cloud,
+  reader: Reader,
+  { after, upTo, limit = -1 }: { after: number; upTo: number; limit?: number },
+): LogEntry[] {
   return cloud.db.all(
     `SELECT * FROM change_log WHERE position > @after AND position <= @upTo
        AND audience IN (@store, @catalog, @merchant, @device, '*')
@@ -183,7 +186,7 @@ export function entriesBetween(cloud: Cloud, reader: Reader, after: number, upTo
 
 export function pageAfter(cloud: Cloud, reader: Reader, position: number) {
   const { page_size } = cloud.settings;
-  const entries = entriesBetween(cloud, reader, position, cloud.log.head, page_size + 1);
+  const entries = entriesBetween(cloud, reader, { after: position, upTo: cloud.log.head, limit: page_size + 1 });
   const hasMore = entries.length > page_size;
   return { entries: entries.slice(0, page_size), hasMore, last: hasMore ? entries[page_size - 1] : undefined };
 }

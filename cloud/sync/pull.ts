@@ -84,7 +84,7 @@ function pullByTime(cloud: Cloud, reader: Reader, sinceMs: number): JsonRecord {
   // ended is the cloud's own and needs none.
   const { pageEnds } = cloud.memory;
   const repeatFrom = positionAt(cloud, pageEnds.has(sinceMs) ? sinceMs : sinceMs - CLOCK_ALLOWANCE_MS);
-  const repeated = entriesBetween(cloud, reader, repeatFrom, positionAt(cloud, sinceMs));
+  const repeated = entriesBetween(cloud, reader, { after: repeatFrom, upTo: positionAt(cloud, sinceMs) });
   const { entries, hasMore, untilMs } = pageSince(cloud, reader, sinceMs);
   if (hasMore) pageEnds.add(untilMs);
   return {

@@ -112,10 +112,8 @@ export class Glances {
     const { deviceId } = till.line;
     const [store, cursor] = [this.#cloud.db.get('stores', till.storeId), Number(place?.cursor)];
     if (!place || !store || !deviceId || cursor < this.#cloud.log.floor) return null;
-    return {
-      cursor,
-      entries: entriesBetween(this.#cloud, { store, deviceId, hidden: [] }, cursor, this.#cloud.log.head),
-    };
+    const between = { after: cursor, upTo: this.#cloud.log.head };
+    return { cursor, entries: entriesBetween(this.#cloud, { store, deviceId, hidden: [] }, between) };
   }
 
   /** Call when a cycle of the till has ended. */

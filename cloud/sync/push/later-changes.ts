@@ -289,10 +289,11 @@ export function tellNotKept(
   if (lost.length === 0) return;
   const { cloud, actor } = authored;
   const lines = lost.map((each) => {
+    const { table, field } = each;
     const [theirs, yours] = [each.kept, each.sent].map((value) =>
-      valueText(cloud, actor.store.id, each.table, each.field, { [each.field]: value }),
+      valueText(cloud, actor.store.id, { table, field, row: { [field]: value } }),
     );
-    const what = fieldWord(each.field);
+    const what = fieldWord(field);
     return `${what.charAt(0).toUpperCase()}${what.slice(1)}: ${theirs ?? 'theirs'}, not ${yours ?? 'yours'}`;
   });
   tellOverruled(cloud, actor.store.id, {

@@ -51,7 +51,7 @@ function sendStanding({ cloud, actor, caller }: WorkCall, operation: Operation):
   const { entityType: table, entityId, payload } = operation;
   const store = cloud.db.get('stores', namedOutletId(operation)) ?? actor.store;
   const send = (tables: readonly AddressedTable[], column: string, id: string | null) => {
-    for (const name of id ? tables : []) sendRows(cloud, { store, deviceId: caller.deviceId }, name, column, id);
+    for (const name of id ? tables : []) sendRows(cloud, { store, deviceId: caller.deviceId }, name, { column, id });
   };
   const id = firstText(payload.id, entityId.split(':').at(-1));
   if (table === 'store_products' || table === 'store_product_sell_options')
