@@ -23,7 +23,7 @@ import { VISIT_TENDERS } from '#lib/trade/field/visit-tenders.ts';
 import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
-import { personNameSql } from '#lib/trade/people/person-name.ts';
+import { personName, personNameSql } from '#lib/trade/people/person-name.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import {
   average,
@@ -182,13 +182,9 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
         plannedStops: countPlannedRouteStops(fromDate, toDate, planned),
         visitCountTarget: goalForDays(goals.visits, month, dayCount(days)),
       });
-      const user = db.first<{ name: string }>(
-        `SELECT ${personNameSql('u')} AS name FROM users u WHERE id = ?`,
-        agent_id,
-      );
       return {
         agent_id,
-        agent_name: user?.name ?? 'Sales Rep',
+        agent_name: personName(db.get('users', agent_id)) ?? 'Sales Rep',
         store_id: store.id,
         store_name: store.name,
         visit_count: rates.stops,
