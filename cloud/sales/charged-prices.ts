@@ -10,17 +10,15 @@ import { pricedBetween, type Times } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
-import { TOLERANCE } from './lines.ts';
+import { baseOf, MOST_ROUNDED_CENTS, TOLERANCE } from './lines.ts';
 
 type Transaction = Row<'transactions'>;
 type Line = Row<'transaction_items'>;
 type Unit = Row<'product_uom_stacks'>;
 
-const baseQuantityOf = ({ base_quantity, quantity }: Line): number => base_quantity ?? quantity;
-
 /** Of packs that hold as much as left the shelf with the line. */
 const isOfSize = (line: Line, { conversion_factor }: Pick<Unit, 'conversion_factor'>): boolean =>
-  Math.abs(line.quantity * (conversion_factor ?? 1) - baseQuantityOf(line)) < TOLERANCE;
+  Math.abs(line.quantity * (conversion_factor ?? 1) - baseOf(line)) < TOLERANCE;
 
 interface Asked {
   sale: Transaction;
@@ -81,7 +79,7 @@ const leastPrices = (cloud: Cloud, times: Times, couponShare: number): Prices =>
     // A pack that has become smaller costs less, and was never sold with what it had held before.
     const isSold = (then: Pick<Unit, 'conversion_factor'>) => !packs || isOfSize(packs, then);
     const find = () => leastPriceAtOutlet(cloud, store_id, { product, stack: unit, soldAt, isSold }, times);
-    const size = packs && baseQuantityOf(packs) / packs.quantity;
+    const size = packs && baseOf(packs) / packs.quantity;
     return Math.min(
       couponShare * once(product, `least ${store_id} ${unit?.id} ${size} ${times[0]} ${times[2]} ${soldAt[0]}`, find),
       ...bookPrices.flatMap((price) => (price?.deleted_at ? [] : (price?.sell_price_cents ?? []))),
@@ -121,7 +119,7 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, prices: Prices): 
   if (packs.length > 0)
     return line.quantity * Math.min(...packs.map((unit) => prices.of({ sale, product, unit, packs: line })));
   const base = unitsOf(product.base_uom_id).find(({ deleted_at }) => !deleted_at);
-  return baseQuantityOf(line) * prices.of({ sale, product, unit: base });
+  return baseOf(line) * prices.of({ sale, product, unit: base });
 }
 
 /** Why a sale is judged. */
@@ -132,7 +130,28 @@ export interface Judged {
   againSince?: string;
 }
 
-/** What the lines of a sale cost at the outlet. Its till may have known any price since it last heard. */
+/** A till is seldom without a network for longer. Whoever dates a sale back further would choose the price of any day. */
+const LONGEST_OFFLINE_MS = 6 * DAY_MS;
+
+/**
+ * Tells whether a line has brought what was charged for it, as tills round each. Whole pesewas are never rounded, and a till has
+ * one line of the same goods: more of them are worth no more rounding.
+ */
+function roundingOf(hasCoupon: boolean) {
+  let roundedOff = 0;
+  const inParts = new Set<string | null>();
+  return ({ product_id }: Line, paid: number, charge: number): boolean => {
+    const less = charge - paid;
+    const isWhole = !hasCoupon && Math.abs(charge - Math.round(charge)) < TOLERANCE;
+    if (!isWhole) inParts.add(product_id);
+    const most = isWhole ? TOLERANCE : Math.min(1, inParts.size - roundedOff, MOST_ROUNDED_CENTS - roundedOff);
+    if (less >= most) return false;
+    roundedOff += Math.max(0, less);
+    return true;
+  };
+}
+
+/** What the outlet charged for the lines of a sale. Its till may have known any price since it last heard. */
 export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction, { booked, againSince }: Judged) {
   const knownSinceMs = () => (againSince ? 0 : (booked?.atMs ?? heardSinceMs(cloud, store.id)));
   const soldMs = booked ? cloud.now() : (parseTimeMs(sale.created_at) ?? cloud.now());
@@ -150,13 +169,23 @@ export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction
   const leastOf = (line: Line, made: Transaction, times: Times) =>
     chargeOf(cloud, made, line, leastPrices(cloud, times, couponShareOf(made, times)));
   const couponShare = code ? couponShareOf(...within(DAY_MS)) : 1;
-  return {
-    hasCoupon: code !== null,
-    couponShare,
-    today: (line: Line) => chargeOf(cloud, sale, line, pricesToday(cloud, couponShare)),
-    /** The least that its till may have known. */
-    known: (line: Line) => (againSince ? 0 : leastOf(line, sale, [knownSinceMs(), cloud.now()])),
-    /** The least that has lasted, as if it was sold no longer ago than that. */
-    lasting: (line: Line, longestMs: number) => leastOf(line, ...within(longestMs)),
+  const hasBrought = roundingOf(code !== null);
+
+  /** Null where the line has brought what was charged for it. */
+  const lowPriceOf = (line: Line, paid: number) => {
+    const isCharged = (charge: number) => hasBrought(line, paid, charge);
+    // Nearly every line costs what it costs today, and only for the others is the past asked.
+    if (isCharged(chargeOf(cloud, sale, line, pricesToday(cloud, couponShare)))) return null;
+    const known = againSince ? 0 : leastOf(line, sale, [knownSinceMs(), cloud.now()]);
+    if (known > 0 && !isCharged(known)) return { charge: known, isOld: false, isOfItsDay: false };
+    // Its till may have known that price. It is nobody's fault where goods had cost more for over a day when they were sold, or
+    // added to what was booked, which keeps its own.
+    const addedShare = Math.max(0, 1 - (booked?.quantities.get(line.id) ?? 0) / (line.quantity || 1));
+    const lasting = (longestMs: number) => paid + addedShare * (leastOf(line, ...within(longestMs)) - paid);
+    const reported = lasting(LONGEST_OFFLINE_MS);
+    if (!isCharged(reported)) return { charge: reported, isOld: true, isOfItsDay: false };
+    const charge = lasting(DAY_MS);
+    return isCharged(charge) ? null : { charge, isOld: true, isOfItsDay: true };
   };
+  return { couponShare, lowPriceOf };
 }

@@ -22,7 +22,7 @@ import { noteEarlierPrices } from '../messages/earlier-figures.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { chargesFor, type Judged } from './charged-prices.ts';
-import { linesOf, MOST_ROUNDED_CENTS, paidShareOf, TOLERANCE } from './lines.ts';
+import { linesOf, paidShareOf } from './lines.ts';
 import { isReturn } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
@@ -88,101 +88,45 @@ export function tellApprover(cloud: Cloud, { store, by, about, news }: Gathered)
   tellOf(cloud, { store_id: store.id, by, line: lines.join('\n'), ...words }, approver && [approver]);
 }
 
-/** A till is seldom without a network for longer. Whoever dates a sale back further would choose the price of any day. */
-const LONGEST_OFFLINE_MS = 6 * DAY_MS;
-
 /** Whoever agrees reads the price of one. An agreed total need not come to whole pesewas for each: 1,000 sachets for 204.00. */
 const isPaidAsSaid = ({ unit_price_cents, quantity }: Line, paidCents: number): boolean =>
   paidCents >= (unit_price_cents - 0.5) * quantity - 1;
 
 /**
- * Tells whether a line has brought what was charged for it, as tills round each. Whole pesewas are never rounded, and a till has
- * one line of the same goods: more of them are worth no more rounding.
- */
-function roundingOf(hasCoupon: boolean) {
-  let roundedOff = 0;
-  const inParts = new Set<string | null>();
-  return ({ product_id }: Line, charge: number, paid: number): boolean => {
-    const less = charge - paid;
-    const isWhole = !hasCoupon && Math.abs(charge - Math.round(charge)) < TOLERANCE;
-    if (!isWhole) inParts.add(product_id);
-    const most = isWhole ? TOLERANCE : Math.min(1, inParts.size - roundedOff, MOST_ROUNDED_CENTS - roundedOff);
-    if (less >= most) return false;
-    roundedOff += Math.max(0, less);
-    return true;
-  };
-}
-
-interface LowPrice {
-  charge: number;
-  paid: number;
-  /** Its till may have known that price. */
-  isOld: boolean;
-  /** It was right on the day on which the till says that it has sold this. */
-  isOfItsDay: boolean;
-}
-
-/**
- * Call once the lines of a sale are stored. What was booked keeps its own price. Where goods had cost more for over a day when
- * they were sold, or added, that was an old price: nobody's fault. When that was only the till says. What was sold before
- * yesterday at the price of its day is told, but not reported.
+ * Call once the lines of a sale are stored. What was sold before yesterday at the price of its day is told, but not reported: only
+ * its till says when that was.
  */
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, judged: Judged = {}): void {
-  const { booked, againSince } = judged;
+  const { againSince } = judged;
   const lines = linesOf(cloud, sale.id);
-  const charges = chargesFor(cloud, store, sale, judged);
-  const hasBrought = roundingOf(charges.hasCoupon);
   const paidShare = paidShareOf(lines, sale.total_cents);
-
-  const lowPriceOf = (line: Line): LowPrice | null => {
-    const paid = line.subtotal_cents * paidShare;
-    const isCharged = (charge: number) => hasBrought(line, charge, paid);
-    // Nearly every line costs what it costs today, and only for the others is the past asked.
-    if (isCharged(charges.today(line))) return null;
-    const known = charges.known(line);
-    const isOld = known <= 0 || isCharged(known);
-    if (!isOld) return { charge: known, paid, isOld, isOfItsDay: false };
-    const addedShare = Math.max(0, 1 - (booked?.quantities.get(line.id) ?? 0) / (line.quantity || 1));
-    const lasting = (longestMs: number) => paid + addedShare * (charges.lasting(line, longestMs) - paid);
-    const reported = lasting(LONGEST_OFFLINE_MS);
-    if (!isCharged(reported)) return { charge: reported, paid, isOld, isOfItsDay: false };
-    const charge = lasting(DAY_MS);
-    return isCharged(charge) ? null : { charge, paid, isOld, isOfItsDay: true };
-  };
-
+  const { couponShare, lowPriceOf } = chargesFor(cloud, store, sale, judged);
   for (const line of lines) {
     if (againSince && line.updated_at && line.updated_at < againSince) continue;
-    const low = lowPriceOf(line);
+    const paid = line.subtotal_cents * paidShare;
+    const low = lowPriceOf(line, paid);
     if (!low) continue;
+    const [charged_cents = 0, paid_cents] = [low.charge, paid].map((cents) => cents / (line.quantity || 1));
+    const public_unit_price_cents = Math.round(charged_cents);
+    // Nobody agrees to the price of a part that costs nothing.
     const isAgreed =
-      isPaidAsSaid(line, low.paid / charges.couponShare) &&
+      public_unit_price_cents > 0 &&
+      isPaidAsSaid(line, paid / couponShare) &&
       (againSince ? line.price_source === 'agreed' : isApproved(cloud, sale.store_id, line));
-    noteLowPrice(cloud, sale, line, { ...low, isAgreed, isAgain: againSince !== undefined });
-  }
-  if (!againSince) awaitProducts(cloud, sale, cloud.nowIso());
-}
-
-function noteLowPrice(
-  cloud: Cloud,
-  sale: Transaction,
-  line: Line,
-  { charge, paid, isOld, isOfItsDay, isAgreed, isAgain }: LowPrice & { isAgreed: boolean; isAgain: boolean },
-): void {
-  const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => cents / (line.quantity || 1));
-  const public_unit_price_cents = Math.round(charged_cents);
-  // Nobody agrees to the price of a part that costs nothing.
-  if (public_unit_price_cents === 0 || !isAgreed) {
-    const noted = isAgain ? cloud.db.get('unapproved_prices', line.id) : undefined;
-    if (noted && noted.charged_cents >= charged_cents) return;
-    const [is_old, is_of_its_day] = [noted?.is_old ?? isOld, isOfItsDay].map(Number);
+    if (isAgreed) {
+      // Else the report would name it, and say that nothing was given away.
+      if ((line.public_unit_price_cents ?? 0) < public_unit_price_cents)
+        save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
+      noteApproval(cloud, sale, line);
+      continue;
+    }
+    const noted = againSince ? cloud.db.get('unapproved_prices', line.id) : undefined;
+    if (noted && noted.charged_cents >= charged_cents) continue;
+    const [is_old, is_of_its_day] = [noted?.is_old ?? low.isOld, low.isOfItsDay].map(Number);
     save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents, is_old, is_of_its_day });
     noteEarlierPrices(cloud, sale);
-    return;
   }
-  // Else the report would name it, and say that nothing was given away.
-  if ((line.public_unit_price_cents ?? 0) < public_unit_price_cents)
-    save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
-  noteApproval(cloud, sale, line);
+  if (!againSince) awaitProducts(cloud, sale, cloud.nowIso());
 }
 
 /** Whatever time their tills name. A line may have been added to an older order. */
