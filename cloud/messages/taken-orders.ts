@@ -3,7 +3,6 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
-import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
@@ -39,7 +38,7 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
 /** A phone names the visit as it delivers, so two have said that they did, or one of them was never there. */
 function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, before: Row<'sales'>): void {
   const visitId = cloud.db.get('sales', before.id)?.fulfillment_visit_id;
-  if (!visitId || before.fulfillment_visit_id || !DELIVERED.includes(before.fulfillment_status)) return;
+  if (!visitId || before.fulfillment_visit_id) return;
   const of = cloud.db.get('sale_tenders', before.id)?.delivered_by ?? before.cashier_id;
   const customer = cloud.db.get('customers', before.customer_id)?.name ?? 'a customer';
   const taken = {
