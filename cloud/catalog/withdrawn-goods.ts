@@ -34,7 +34,7 @@ export function withdrawProduct(cloud: Cloud, worker: Worker, product: Product):
 function tell(cloud: Cloud, { store, userId: by }: Worker, product: Product, quantity: number): void {
   const name = displayName(cloud, by);
   const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
-  const deed = {
+  tellOf(cloud, {
     store_id: store.id,
     by,
     type: 'withdrawn_goods',
@@ -42,8 +42,7 @@ function tell(cloud: Cloud, { store, userId: by }: Worker, product: Product, qua
     body: `${name} has deleted these products, and their stock with them, or goods of theirs came in afterwards: no count will ask for these goods any more. Please see where they are.`,
     at: cloud.nowIso(),
     line: `${quantityText(quantity)} × ${product.name}, sold for ${price}${product.deleted_at ? ', came in since' : ''}`,
-  };
-  tellOf(cloud, deed);
+  });
 }
 
 /** Goods came in, or back, after their product was withdrawn. */

@@ -15,14 +15,13 @@ export function saveOwnDetails(cloud: Cloud, userId: string, details: Patch<'use
   if (name === before) return;
   // Also where they have worked before: what they did there bears the new name too.
   for (const { store_id } of cloud.db.where('store_members', { user_id: userId, deleted_at: null })) {
-    const deed = {
+    tellOf(cloud, {
       store_id,
       by: userId,
       type: 'other_name',
       subject: `${before} has another name now`,
       body: 'All reports go by the new name, also those of earlier days. Please see whether it is right.',
       line: `${before} is now called ${name}`,
-    };
-    tellOf(cloud, deed);
+    });
   }
 }

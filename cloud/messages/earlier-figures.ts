@@ -209,7 +209,7 @@ export const lossesInWords: InWords = (cloud, sent, currency) => {
 
 export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: string | null, lines: string[]): void {
   if (lines.length === 0) return;
-  const deed = {
+  tellOf(cloud, {
     store_id,
     by,
     type: 'earlier_cash',
@@ -217,6 +217,5 @@ export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: str
     body: 'Some tills had no network, and have only now sent what they sold on these days. If you have counted the cash of such a day already, add what its line says: that money was in the drawer or with the Sales Rep. If it was not there, ask whoever took it. Old prices are in order if the goods were really sold on that day. Lines about a month that is over change its reports: look at them again before you pay anybody by them.',
     line: lines.join('\n'),
     isOfMany: true,
-  };
-  tellOf(cloud, deed);
+  });
 }

@@ -45,12 +45,8 @@ export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonReco
     const visit = cloud.db.get('agent_visits', firstText(visitId));
     if (!visit) continue;
     const inWords = () => (cameToSomething(cloud, visit) ? null : `first work on a ${visitText(cloud, visit)}`);
-    tellOfEarlierPay(cloud, worker, {
-      paidBy: 'visit',
-      id: visit.id,
-      time: visit.ended_at ?? visit.deleted_at,
-      inWords,
-    });
+    const time = visit.ended_at ?? visit.deleted_at;
+    tellOfEarlierPay(cloud, worker, { paidBy: 'visit', id: visit.id, time, inWords });
   }
 }
 

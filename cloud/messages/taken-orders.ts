@@ -26,13 +26,8 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
   // Orders of the counter are packed by whoever delivers them, and nobody is paid by those.
   const isCut = after.visit_id !== null && after.short_supply_goods_cents > before.short_supply_goods_cents;
   if (!isCalledOff && !isCut && after.cashier_id === before.cashier_id) return;
-  tellAsTaken(cloud, store, {
-    by: userId,
-    what: orderText(before),
-    cents: before.total_cents,
-    of: before.cashier_id,
-    how: isCalledOff ? 'called off' : isCut ? 'packed short' : 'taken over',
-  });
+  const how = isCalledOff ? 'called off' : isCut ? 'packed short' : 'taken over';
+  tellAsTaken(cloud, store, { ...orderOf(before), by: userId, of: before.cashier_id, how });
 }
 
 /** A phone names the visit as it delivers, so two have said that they did, or one of them was never there. */
@@ -41,17 +36,11 @@ function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, before: Row
   if (!visitId || before.fulfillment_visit_id) return;
   const of = cloud.db.get('sale_tenders', before.id)?.delivered_by ?? before.cashier_id;
   const customer = cloud.db.get('customers', before.customer_id)?.name ?? 'a customer';
-  const taken = {
-    by: userId,
-    what: orderText(before),
-    cents: before.total_cents,
-    of,
-    how: `put on a visit to ${customer}`,
-  };
-  if (of !== userId) tellAsTaken(cloud, store, taken);
+  const how = `put on a visit to ${customer}`;
+  if (of !== userId) tellAsTaken(cloud, store, { ...orderOf(before), by: userId, of, how });
 }
 
-export const orderText = ({ id }: Pick<Row<'sales'>, 'id'>): string => `#${orderNumber(id, null)}`;
+export const orderOf = ({ id, total_cents: cents }: Row<'sales'>) => ({ what: `#${orderNumber(id, null)}`, cents });
 
 interface Taken {
   by: string | null;

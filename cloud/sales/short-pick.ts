@@ -124,7 +124,7 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_go
   });
   if (goods.length === 0) return;
   const name = displayName(cloud, user_id);
-  const deed = {
+  tellOf(cloud, {
     store_id: store.id,
     by: user_id,
     type: 'packed_short',
@@ -132,6 +132,5 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_go
     body: `${name} packed these orders without some of their goods, and their customers don't pay for those. By the stock record there were enough. Please count them: the record is wrong, or somebody has them.`,
     at,
     line: `order #${orderNumber(id, null)}, ${goods.join(', ')}`,
-  };
-  tellOf(cloud, deed);
+  });
 }

@@ -27,7 +27,7 @@ function tellOfRemovedSale(cloud: Cloud, actor: Actor, id: string): void {
   const sale = cloud.db.get('transactions', id);
   if (!sale || sale.total_cents === 0) return;
   const amount = formatCurrency(sale.total_cents, actor.store.currency_code);
-  const deed = {
+  tellOf(cloud, {
     store_id: actor.store.id,
     by: actor.userId,
     type: 'deleted_sales',
@@ -35,8 +35,7 @@ function tellOfRemovedSale(cloud: Cloud, actor: Actor, id: string): void {
     body: `${displayName(cloud, actor.userId)} has cleared the sample data, and these sales with it. They count nowhere any more. If real goods were sold as samples, the drawer holds their cash all the same.`,
     at: sale.created_at,
     line: `#${orderNumber(id, sale.payment_ref)}, ${amount}`,
-  };
-  tellOf(cloud, deed);
+  });
 }
 
 export function removeSampleSale(cloud: Cloud, actor: Actor, id: string): void {

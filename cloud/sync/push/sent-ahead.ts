@@ -8,7 +8,7 @@ import { survivorId } from '../../core/rows.ts';
 import { visitText } from '../../field/visits.ts';
 import { leadersOf } from '../../members/members.ts';
 import { withPhone } from '../../messages/send.ts';
-import { orderText, tellAsTaken } from '../../messages/taken-orders.ts';
+import { orderOf, tellAsTaken } from '../../messages/taken-orders.ts';
 import { ROUNDING_CENTS } from '../../sales/lines.ts';
 import { cashAtTill } from '../../sales/sale-state.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
@@ -57,7 +57,7 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     // An order that was handed on still says who has rung it up.
     const seller = firstText(asRecord(sent.metadata).cashier_id, sent.cashier_id);
     if (!first || !sale || seller !== actor.userId) return undefined;
-    const said = { what: orderText(sale), cents: sale.total_cents };
+    const said = orderOf(sale);
     // Where it was booked stays, though an order may have been handed on since.
     const visit = visitOfOthers(authored, sale.visit_id, sent);
     if (visit) return { ...said, by: visit.agent_user_id, how: ON_OWN_VISIT };
