@@ -137,7 +137,9 @@ export interface CountVariance {
 
 /** A preview: posting reads the balance again. */
 export function countLineVariance(product: BayloftProduct | undefined, line: CountLine, systemQty: number) {
-  if (!product) return { ready: false, varianceQty: 0, absHeadline: '', valueLabel: '' };
+  // What cannot be read is no loss of all that is on record.
+  if (!product || packCountError(line.qtyByUom))
+    return { ready: false, varianceQty: 0, absHeadline: '', valueLabel: '' };
   const varianceQty = roundQuantity(countLineBaseQty(product, line) - systemQty);
   const size = Math.abs(varianceQty);
   const absHeadline = exactStock(product, size);

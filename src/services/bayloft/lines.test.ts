@@ -60,6 +60,7 @@ test.each([
   [soap, 30, undefined, 'Variance: Perfect Match · ₵0.00'],
   [soap, 30, { box: 2, one: 3 }, 'Variance: 3 Units short · ₵-18.00 loss'],
   [soap, -2, undefined, 'Variance: +2 Units · +₵12.00 found'],
+  [soap, 30, { box: Number.NaN, one: 3 }, '—'],
   [rice, 2.5, { kg: 2.7 }, 'Variance: +0.2 kg · +₵1.20 found'],
 ])('a count starts at the balance and names what differs (%#)', (product, system, typed, label) => {
   const filled = applyCountProduct(emptyCountLine('a'), product, system);

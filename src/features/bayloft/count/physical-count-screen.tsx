@@ -8,7 +8,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
   countBaseUnitsTotal,
   countedMapFromLines,
-  countLineBaseQty,
+  countLineVariance,
   countProductOf,
   countTimesFromLines,
   firstCountError,
@@ -64,8 +64,8 @@ export function PhysicalCountScreen() {
     const product = countProductOf(line, products);
     const since = count.movedSince(line);
     if (!product || since?.recountedAt) return 0;
-    const counted = countLineBaseQty(product, line) + (since?.change ?? 0);
-    return (counted - qtyAt(balances, product.id, placeId)) * product.unitCostGhs;
+    const recorded = qtyAt(balances, product.id, placeId) - (since?.change ?? 0);
+    return countLineVariance(product, line, recorded).varianceQty * product.unitCostGhs;
   });
 
   return (

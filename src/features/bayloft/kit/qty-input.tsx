@@ -7,13 +7,21 @@ import styles from './packs.module.css';
 /** Where one goes from a quantity: with Enter to the next product, and with a scan to that product's line. */
 export const LineKeysContext = createContext<{ onEnter(): void; onScan(code: string): void } | null>(null);
 
-/** Enter in a quantity goes there. */
+/** The next pack of the same goods: 9 crates, and 22 bottles. */
+function nextPack({ currentTarget }: KeyboardEvent): HTMLElement | undefined {
+  const packs = currentTarget.closest('li[data-line], ul')?.querySelectorAll<HTMLElement>('[data-qty]');
+  return [...(packs ?? [])].find((_, place, all) => all[place - 1] === currentTarget);
+}
+
+/** Enter in a quantity goes there, once all packs of the goods are through. */
 export function useLineEnter() {
   const keys = use(LineKeysContext);
   return (event: KeyboardEvent): void => {
     if (!keys || event.repeat || event.key !== 'Enter') return;
     event.preventDefault();
-    keys.onEnter();
+    const next = nextPack(event);
+    if (next) next.focus();
+    else keys.onEnter();
   };
 }
 
