@@ -1,3 +1,4 @@
+import { DAY_MS } from '#lib/time.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { bodyReader } from '../contract/reading.ts';
 import type { CallShape } from '../contract/words.ts';
@@ -85,6 +86,9 @@ export function oncePerKey(call: Call, work: () => JsonRecord): JsonRecord {
   return answer;
 }
 
+/** Longer than somebody leaves a form open that was not answered. */
+const FORM_OPEN_MS = 2 * DAY_MS;
+
 /**
  * For a record that a form makes. Each try of the form sends the same id: a later one finds what an unanswered one has
  * made, and brings the corrections. Tills that send no id yet repeat by the key. `owner` is whose the record must be.
@@ -101,11 +105,13 @@ export function oncePerForm<T extends TableName>(
   if (!id) return oncePerKey(call, () => work(null));
   const madeBy = { id: `form:${table}:${id}`, request_hash: caller.userId };
   if (!cloud.db.get(table, id)) {
-    save(cloud, 'saved_answers', { ...madeBy, answer: {} });
+    save(cloud, 'saved_answers', { ...madeBy, worded_ms: cloud.now(), answer: {} });
     return work(id);
   }
-  if (!cloud.db.find('saved_answers', madeBy) || !cloud.db.find(table, { ...owner, id }))
-    throw new Refusal(404, 'Record not found.');
+  const made = cloud.db.find('saved_answers', madeBy);
+  if (!made || !cloud.db.find(table, { ...owner, id })) throw new Refusal(404, 'Record not found.');
+  if (cloud.now() - (made.worded_ms ?? 0) > FORM_OPEN_MS)
+    throw new Refusal(409, 'This was saved days ago. Find it in its list to change it.');
   // Somebody may have deleted it since.
   return work(id, save(cloud, table, { id, deleted_at: null } as Patch<T>));
 }

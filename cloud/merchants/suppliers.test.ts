@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cloud, readBy, signInKeeper } from '#tests/adum.ts';
+import { cloud, manager, pass, readBy, signInKeeper } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 
 const SUPPLIERS = `/merchants/${DEMO_BUSINESS.id}/suppliers`;
@@ -25,6 +25,18 @@ test('a supplier is added, changed, paused and removed, and the outlet sees only
   await owner.succeed('DELETE', `${SUPPLIERS}/${id}`);
   expect(await idsAt(SUPPLIERS)).not.toContain(id);
   expect((await owner.call('DELETE', `${SUPPLIERS}/${id}`)).status).toBe(404);
+});
+
+test.each([
+  ['a day later, for want of an answer, brings what was corrected', 1, 200],
+  ['weeks later changes nothing', 30, 409],
+])("a supplier's form that is sent again %s", async (_, days, expected) => {
+  const form = { id: crypto.randomUUID(), name: 'Aveyime Mills', contact_phone: '0244812717' };
+  await manager.succeed('POST', SUPPLIERS, form);
+  await pass(24 * days);
+  const { status } = await manager.call('POST', SUPPLIERS, { ...form, contact_phone: '0209990001' });
+  const { contact_phone } = await cloud.row('suppliers', form.id);
+  expect([status, contact_phone]).toEqual([expected, expected === 200 ? '0209990001' : form.contact_phone]);
 });
 
 test("a cashier changes no supplier, and nobody reads another business's", async () => {
