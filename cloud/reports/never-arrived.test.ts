@@ -448,3 +448,24 @@ describe('in isolation', () => {
     expect(await lost()).toBe(50);
   });
 });
+
+test.each([
+  ['and is put right after midnight has missed nothing', true, 0],
+  ['has missed goods', false, 50],
+])('a count of the last minutes of a day %s', async (_, isPutRight, expected) => {
+  const count_id = crypto.randomUUID();
+  const [day, held] = [ago(0).slice(0, 10), await stock()];
+  const type = (counted_quantity: number) =>
+    manager.succeed('POST', '/inventory/adjust', {
+      product_id: RICE,
+      adjustment_type: 'recount',
+      quantity_change: 0,
+      reason: 'recount',
+      metadata: { counted_quantity, counted_at: ago(0), count_id },
+    });
+  await pass(11.9);
+  await type(held - 50);
+  await pass(0.3);
+  if (isPutRight) await type(held);
+  expect(await lost(`from=${day}&to=${day}`)).toBe(expected);
+});

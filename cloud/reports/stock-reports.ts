@@ -133,6 +133,9 @@ const placeSql = (locationId: string) => `(SELECT CASE WHEN l.location_type = 'f
 const NOT_OF_DEPOTS = `coalesce(m.location_id, '') NOT IN
   (SELECT id FROM inventory_locations WHERE location_type = 'warehouse')`;
 
+/** A count may be typed anew for so long, also after midnight, and is one change all the same. */
+const anHourFrom = (time: string, sign: '+' | '-') => `strftime('%Y-%m-%dT%H:%M:%fZ', ${time}, '${sign}1 hour')`;
+
 interface Wanted {
   /** Over a movement `m`. */
   condition?: string;
@@ -156,15 +159,15 @@ const movementsOf = (
       estimated_cost_value_cents: number;
     }>(
       scope,
-      `SELECT min(m.id) AS movement_id, ${time} AS at, coalesce(p.name, 'Product') AS product,
+      `SELECT min(m.id) AS movement_id, min(${time}) AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
          coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location,
          m.reason, sum(${change}) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(${change}) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
-       WHERE m.store_id = @store AND ${time} >= @from AND ${time} < @to AND ${condition}
+       WHERE m.store_id = @store AND ${time} >= ${anHourFrom('@from', '-')} AND ${time} < ${anHourFrom('@to', '+')} AND ${condition}
          AND ${hasDepots(scope) ? 'TRUE' : NOT_OF_DEPOTS}
-       GROUP BY ${ONE_CHANGE_SQL}`,
+       GROUP BY ${ONE_CHANGE_SQL} HAVING min(${time}) >= @from AND min(${time}) < @to`,
       { missing: JSON.stringify(missing) },
     ),
   ).map((row) => ({
