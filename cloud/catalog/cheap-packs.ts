@@ -3,6 +3,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS } from '#lib/time.ts';
+import { listPriceOf, offerAt, offerOn } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { RowChange } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -14,11 +15,14 @@ import { tellOf } from '../messages/send.ts';
 
 type Unit = Row<'product_uom_stacks'>;
 
-/** At whichever outlet it costs least. Null where it costs what it holds. */
-function leastCents({ db }: Cloud, { product_id, uom_id, sell_price_cents }: Unit): number | null {
-  const own = db.where('store_product_sell_options', { product_id, uom_id }).map((price) => price.sell_price_cents);
-  const prices = [sell_price_cents, ...own].filter((cents) => cents !== null);
-  return prices.length > 0 ? Math.min(...prices) : null;
+/** At whichever outlet it costs least, now or soon. */
+function leastCents(cloud: Cloud, product: Row<'products'>, unit: Unit): number {
+  const { product_id, uom_id } = unit;
+  const own = cloud.db
+    .where('store_product_sell_options', { product_id, uom_id })
+    .map((price) => price.sell_price_cents);
+  const offer = offerOn(product, unit, cloud.now()) ?? {};
+  return Math.min(...[listPriceOf(product, unit), ...own].map((cents) => offerAt(cents ?? Infinity, offer, null)));
 }
 
 /** Most packs are a little cheaper than their units, and nobody looks at those. */
@@ -37,9 +41,8 @@ function notePack(cloud: Cloud, { product_id, uom_id }: JsonRecord, user_id: str
     deleted_at: null,
   });
   const product = unit && cloud.db.get('products', unit.product_id);
-  const cents = unit ? leastCents(cloud, unit) : null;
-  if (!product || cents === null || uom_id === product.base_uom_id) return;
-  if (cents >= product.price_cents * unit.conversion_factor * (1 - MOST_OFF)) return;
+  if (!product || uom_id === product.base_uom_id) return;
+  if (leastCents(cloud, product, unit) >= product.price_cents * unit.conversion_factor * (1 - MOST_OFF)) return;
   const store = workplaceIn(cloud, product.merchant_id, user_id);
   if (store) gather(cloud, { kind: 'cheap_packs', record_id: unit.id, store_id: store.id, user_id });
 }
@@ -64,12 +67,12 @@ export function notePacks(cloud: Cloud): void {
 function textOf(cloud: Cloud, { currency_code }: Row<'stores'>, id: string): string | null {
   const unit = cloud.db.find('product_uom_stacks', { id, deleted_at: null });
   const product = unit && cloud.db.find('products', { id: unit.product_id, deleted_at: null });
-  const cents = unit ? leastCents(cloud, unit) : null;
-  if (!unit || !product || cents === null) return null;
+  if (!product) return null;
   const { cost_cents, price_cents } = product;
   // Where single units bring less than they have cost as well, that is no secret.
   if (cost_cents && price_cents < cost_cents) return null;
   const [bought, single] = [cost_cents ?? 0, price_cents].map((each) => Math.round(each * unit.conversion_factor));
+  const cents = leastCents(cloud, product, unit);
   const money = (each = 0) => formatCurrency(each, currency_code);
   const other = cost_cents ? `bought at ${money(bought)}` : `${money(single)} one by one`;
   return isBelowCost(cents, bought, single)
