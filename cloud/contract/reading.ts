@@ -71,18 +71,21 @@ function readList({ items }: JsonRecord): Read {
   };
 }
 
-const IS_NAME = /(name|phone)$/i;
+/** By whatever of these people and things are called in a line. */
+const IS_NAME = /(name|phone|email|number|ref|reference|code|label|unit|abbreviation|sku)$/i;
 
 /** In a message about what somebody has done, a name of a thousand lines would hide what stands below it. */
-const inOneLine =
-  (read: Read): Read =>
-  (value) => {
-    const told = read(value);
-    return typeof told === 'string' ? told.replaceAll(/\s*[\n\r\u2028\u2029]\s*/g, ' ').slice(0, LONGEST_NAME) : told;
-  };
+export const inOneLine = (text: string): string =>
+  text.replaceAll(/\s*[\n\r\u2028\u2029]\s*/g, ' ').slice(0, LONGEST_NAME);
 
-const memberReader = (name: string, schema: JsonRecord): Read =>
-  IS_NAME.test(name) ? inOneLine(readerOf(schema)) : readerOf(schema);
+function memberReader(name: string, schema: JsonRecord): Read {
+  const read = readerOf(schema);
+  if (!IS_NAME.test(name)) return read;
+  return (value) => {
+    const told = read(value);
+    return typeof told === 'string' ? inOneLine(told) : told;
+  };
+}
 
 function readObject({ properties, additionalProperties }: JsonRecord): Read {
   const schemas = Object.entries(asRecord(properties)).map(([name, each]) => [name, asRecord(each)] as const);

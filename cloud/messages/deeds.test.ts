@@ -181,12 +181,15 @@ test('the others who run the outlet read to which other account its money is pai
   expect(told.map(({ body }) => body)).toEqual(numbers);
 });
 
-test('no name hides what stands below it in a message', async () => {
+test('no name and no reference hides what stands below it in a message', async () => {
   const lines = `Ama${'\n.'.repeat(500)}`;
   await rep.pull();
   const then = { created_at: ago(24 * 5) };
-  await rep.push(...['0', '1'].map((n) => operation('customers', { name: lines, phone: `024400010${n}`, ...then })));
-  expect(String((await messages())[0]?.body).split('\n')).toHaveLength(3);
+  const customers = ['0', '1'].map((n) => operation('customers', { name: lines, phone: `024400010${n}`, ...then }));
+  await rep.push(...customers, sale('late', 1, { payment_ref: lines, ...then }));
+  const [told] = await messages();
+  expect(told?.body).toContain('32.00');
+  expect(String(told?.body).split('\n')).toHaveLength(3);
 });
 
 test('what somebody does next is read, however many newer messages lie above an unopened one', async () => {

@@ -7,6 +7,7 @@ import { fieldWord } from '#lib/trade/field-words.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { jobOf } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { inOneLine } from '../contract/reading.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud, Replaced } from '../core/cloud.ts';
 import type { Stored } from '../core/database.ts';
@@ -82,7 +83,7 @@ export function valueText(
     return null;
   if (kind === 'cents') return formatCurrency(firstNumber(value) ?? 0, currency);
   if (field === 'role') return `“${jobOf(String(value))?.title ?? value}”`;
-  return kind === 'integer' ? String(value) : `“${value}”`;
+  return kind === 'integer' ? String(value) : `“${inOneLine(String(value))}”`;
 }
 
 const routeName = (cloud: Cloud, routeId: Stored | undefined): string => {
