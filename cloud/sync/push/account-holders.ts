@@ -64,15 +64,14 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
 }
 
 function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: string): void {
-  const deed = {
+  tellOf(cloud, {
     store_id: actor.store.id,
     by,
     type: 'other_phone',
     subject: `Names and phone numbers of customers changed by ${displayName(cloud, by)}`,
     body: `Whoever has the new name or number is now taken for the customer, with their store credit or debt. Please see whether it is still the same person.`,
     line,
-  };
-  tellOf(cloud, deed);
+  });
 }
 
 /** A till without a network may still have their debt. */
@@ -99,15 +98,14 @@ export function tellOfLateEntry(
 /** Call with what comes of it that two customers are one. */
 function tellAsJoined({ cloud, actor }: AuthoredOperation, line: string): void {
   const name = displayName(cloud, actor.userId);
-  const deed = {
+  tellOf(cloud, {
     store_id: actor.store.id,
     by: actor.userId,
     type: 'joined_accounts',
     subject: `Customers joined by ${name}`,
     body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
     line,
-  };
-  tellOf(cloud, deed);
+  });
 }
 
 /**
