@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { addToCart, goTo, payCash, press, sees, syncByKey } from '#tests/steps.ts';
+import { addToCart, chooseTender, finishSale, goTo, payCash, press, sees, syncByKey } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 import { DEMO_BUSINESS, demoCustomerId, demoProductId } from '../cloud/demo/business.ts';
 
@@ -15,11 +15,18 @@ const [PASTE, NOODLES] = ['Tomato paste 70 g', 'Instant noodles 70 g'];
 /** The topmost of that name: a question often repeats the button that raised it. */
 const tap = (page: Page, name: string) => page.getByRole('button', { name }).last().click();
 
-async function sellOne(page: Page, way: string, product: string, next?: string) {
+async function sellOne(page: Page, way: 'Van sale' | 'Take order', product: string) {
   await press(page, way);
   await addToCart(page, product);
   await press(page, 'Open cart');
-  await payCash(page, undefined, next);
+  if (way === 'Van sale') await payCash(page);
+  else {
+    await press(page, 'Book order');
+    // Without a network it can't be paid at the door, and how else is for the rep to say.
+    await chooseTender(page, 'Cash');
+    await tap(page, 'Complete sale');
+    await finishSale(page);
+  }
   await sees(page, 'Still at this visit?');
   await press(page, 'Continue');
 }
@@ -51,7 +58,7 @@ test("a rep's day without a network adds up in his own report and on the manager
   await sees(rep, 'Start day first');
   await tap(rep, 'Start day');
   await sellOne(rep, 'Van sale', PASTE);
-  await sellOne(rep, 'Take order', NOODLES, 'Book order');
+  await sellOne(rep, 'Take order', NOODLES);
   const order = rep.getByRole('region', { name: /^Order/ }).filter({ hasText: NOODLES });
   await order.getByRole('button', { name: 'Deliver' }).click();
   await order.waitFor({ state: 'detached' });

@@ -13,7 +13,7 @@ import { toSaleLine } from './sale-lines.ts';
 import { resolveCheckoutChargeCents, resolveStaffDisplayName } from './sale-metadata.ts';
 import { type StartFacts, startRefusal } from './start-checks.ts';
 import { getProductsExceedingStock, stockRefusal } from './stock-check.ts';
-import { loadTenderPolicy, tendersForSale } from './tender-list.ts';
+import { loadTenderPolicy, tendersForSale, usualTender } from './tender-list.ts';
 
 useStockedOutlet();
 
@@ -120,6 +120,16 @@ test.each([
   await persistStorePosPaymentOverride('adum', methods, ledger);
   const tenders = tendersForSale(await loadTenderPolicy('adum'), named, mode);
   expect(tenders.map(({ id }) => id).join(' ')).toBe(offered);
+});
+
+test.each([
+  ['deliver_later', true, 'cod'],
+  // Else cash that nobody has paid is a habit's press away.
+  ['deliver_later', false, null],
+  ['take_now', false, 'cash'],
+] as const)('an order to %s begins, with a network %s, with the tender %s', async (mode, canBook, tender) => {
+  await persistStorePosPaymentOverride('adum', ['cash', 'cod'], []);
+  expect(usualTender(tendersForSale(await loadTenderPolicy('adum'), true, mode), canBook)).toBe(tender);
 });
 
 test.each([

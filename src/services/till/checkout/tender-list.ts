@@ -46,9 +46,14 @@ export function tendersForSale(policy: TenderPolicy, named: boolean, mode: Fulfi
   return [...rows, ...(books ? (['cod'] as const) : [])].map((id) => TENDERS[id]);
 }
 
-/** What most customers do, until the cashier says otherwise: they pay where they get the goods. */
-export const usualTender = (offered: readonly PaymentMethod[], canBook: boolean): PaymentMethodId | null =>
-  (canBook && offered.find(({ id }) => id === 'cod')?.id) || (offered.find(({ id }) => id === 'cash')?.id ?? null);
+/**
+ * What most customers do, until the cashier says otherwise: they pay where they get the goods. Where that can't be booked,
+ * nobody has said that they pay now, so the list opens.
+ */
+export function usualTender(offered: readonly PaymentMethod[], canBook: boolean): PaymentMethodId | null {
+  const usual = offered.some(({ id }) => id === 'cod') ? 'cod' : 'cash';
+  return (usual === 'cash' || canBook) && offered.some(({ id }) => id === usual) ? usual : null;
+}
 
 export type PaymentStep = 'method' | 'cash' | 'card' | 'mobile' | 'cheque' | 'confirm_book' | 'confirm_account';
 
