@@ -254,7 +254,7 @@ export const bookingRoutes = described(bookingCalls, {
     save(cloud, 'sales', { id, ...totals, tax_breakdown, source }, { touch: true });
     refreshSale(cloud, id);
     // Some of it may have left the shelf already.
-    evenOutChangedStock(cloud, id, { isBookedAnew: true });
+    evenOutChangedStock(cloud, id, { hasNeverLeft: true });
     recountPurchases(cloud, sale.customer_id);
     return { ...moved, items: bookedLinesOf(cloud, sale, units), totals, version: cloud.db.get('sales', id)?.version };
   }),

@@ -191,11 +191,11 @@ function asTheyLeft(back: Moved, moved: readonly Movement[]): Moved[] {
 interface Changed {
   /** A till has just said that goods had left then. */
   leftAt?: string | undefined;
-  /** Its booking has just been changed. Nobody had packed it, so it was on its shelf all along, and no count has missed it. */
-  isBookedAnew?: boolean;
+  /** What it needs no more was on its shelf all along: it was cut before anybody had packed it, or packed without that. */
+  hasNeverLeft?: boolean;
 }
 
-export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { leftAt, isBookedAnew }: Changed = {}): void {
+export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { leftAt, hasNeverLeft }: Changed = {}): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
   const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
@@ -213,7 +213,7 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { leftA
         );
     const rest = { location: ownShelf(cloud, sale, product_id), created_at: cloud.nowIso() };
     const changes = stillToMove(sale, own, { due, rest, leftAt });
-    for (const change of isBookedAnew ? changes.flatMap((back) => asTheyLeft(back, own)) : changes)
+    for (const change of hasNeverLeft ? changes.flatMap((back) => asTheyLeft(back, own)) : changes)
       correct(cloud, change, { product_id, reason: PUT_RIGHT.changed, reference_type: 'sale', reference_id: sale.id });
   }
 }

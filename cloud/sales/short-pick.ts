@@ -17,7 +17,7 @@ import { moveStock, stockBefore } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, hasShortPickDecision, orderedLinesOf, TOLERANCE } from './lines.ts';
 import { noteFound } from './order-packers.ts';
-import { hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
+import { evenOutChangedStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
@@ -86,6 +86,7 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
     save(cloud, 'orders', { ...changes, ...ended });
   }
   putBackMissingGoods(cloud, sale);
+  evenOutChangedStock(cloud, id, { hasNeverLeft: true });
   if (anythingShips && isShort && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (!anythingShips) {
     const transaction = cloud.db.get('transactions', id);

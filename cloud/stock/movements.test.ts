@@ -280,6 +280,23 @@ test.each([
   },
 );
 
+test.each([
+  ['all', 50, 2, [48]],
+  ['nearly all', 49.5, 2, [47.5]],
+  ['what was found', 48, 48, []],
+])(
+  'of an order of which %s had left, a count misses what is said later to be missing',
+  async (_, taken, found, missed) => {
+    await rep.push(sale('order', 50, { ...AT_DOOR, ...AKUA }), ofSale('order', -taken));
+    await cloud.advanceClock(HOUR_MS);
+    await count(await stock());
+    await cloud.advanceClock(HOUR_MS);
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: found }];
+    await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }));
+    expect(await lost()).toEqual(missed);
+  },
+);
+
 test('no count has seen goods that came back after it', async () => {
   const before = await stock();
   const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
