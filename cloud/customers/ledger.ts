@@ -109,14 +109,18 @@ export function freeOthersPayments(cloud: Cloud, saleId: string, customerId: str
       saveLedgerRow(cloud, { id, transaction_id: null });
 }
 
+const NOT_GIVEN = { debtCleared: undefined, creditDeposit: undefined };
+
 /**
  * What was given beyond a sale's total, as its payments tell. A till hands that back with a void, also where it has only the
  * sale so far, so no sale says more of it than that.
  */
 export function givenBeyond(cloud: Cloud, saleId: string): JsonRecord {
+  // As `freeOthersPayments` has just asked of each new sale.
+  const rows = cloud.db.where('credit_transactions', { transaction_id: saleId }).filter((row) => !row.deleted_at);
   const centsOf = (cause: LedgerCause) =>
-    sumBy(entriesNaming(cloud, saleId), (row) => (isCausedBy(row, cause) ? nonNegativeCents(0 - row.amount_cents) : 0));
-  return { debtCleared: centsOf('debts_cleared') || undefined, creditDeposit: centsOf('change_kept') || undefined };
+    sumBy(rows, (row) => (isCausedBy(row, cause) ? nonNegativeCents(0 - row.amount_cents) : 0));
+  return rows.length > 0 ? { debtCleared: centsOf('debts_cleared'), creditDeposit: centsOf('change_kept') } : NOT_GIVEN;
 }
 
 /** Their sale comes after the payment that it tells of. Answers those that are known only now. */
