@@ -255,6 +255,9 @@ export const unapproved_prices = table({
 /** Rows that were sent before such a sync, and have to come again. */
 export const held_up_rows = table({ id: key, made_after_ms: integer });
 
+/** Rows that nothing proves to be anybody's, and that somebody has sent who may not do that. */
+export const denied_rows = table({ id: key, user_id: text });
+
 /** Records that were removed before the cloud had heard of them, as `entity type:whose:id`. */
 export const unseen_removals = table({ id: key });
 

@@ -30,7 +30,7 @@ import {
   withoutLostFields,
 } from './later-changes.ts';
 import * as ledger from './ledger.ts';
-import { noteClockError } from './made-at.ts';
+import { heldUpId, noteClockError } from './made-at.ts';
 import { requireRecord, withLatestWording } from './merging.ts';
 import {
   type AuthoredOperation,
@@ -274,6 +274,16 @@ function repeatRemoval(cloud: Cloud, operation: Operation): void {
   if (row && 'deleted_at' in row && row.deleted_at) cloud.noteChange({ table, operation: 'delete', row });
 }
 
+/**
+ * A shared till keeps what its sender may not do for whoever it names, and sends it once they have signed in. A colleague could
+ * have written it there, in a backup of the till.
+ */
+function tellOfUnproven(authored: AuthoredOperation, caller: Actor): void {
+  const { cloud, authorToken } = authored;
+  const denied = authorToken ? undefined : cloud.db.get('denied_rows', heldUpId(authored));
+  if (denied) tellAuthor(authored, { ...caller, userId: denied.user_id });
+}
+
 /** Only a saved one is remembered. */
 function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
   const { id } = operation;
@@ -291,6 +301,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else if (isMadeInAbsence(cloud, caller, authored) || isForAuthorToRead(authored, caller, needed))
     tellAuthor(authored, caller);
+  else tellOfUnproven(authored, caller);
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),

@@ -7,6 +7,7 @@ import { ADDRESSED_TABLES, type AddressedTable } from '../../core/audiences.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
 import { CLOUD_FAULT, invalid, RecordedRefusal, Refusal } from '../../core/refusal.ts';
+import { save } from '../../core/rows.ts';
 import { hasColumn } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
@@ -33,7 +34,7 @@ import { readPlace } from '../pull.ts';
 import { applyOperation, applyTogether, conflictOf, handlerOf } from './apply.ts';
 import { actorFor } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
-import { noteSent, withClockPutRight } from './made-at.ts';
+import { heldUpId, noteSent, withClockPutRight } from './made-at.ts';
 import { isRemoval, namedOutletId, type Operation, readOperations } from './operation.ts';
 import { tellOfDeliveredInVain, tellOfRefusedWork } from './who-reads.ts';
 
@@ -133,7 +134,10 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
     const code = results[index]?.code;
     const isDenied = code === 'PERMISSION_DENIED';
     if (!handler || (!isDenied && code !== 'fulfillment_superseded')) return;
-    if (isDenied) sendStanding(call, operation);
+    if (isDenied) {
+      sendStanding(call, operation);
+      if (!operation.authorToken) save(cloud, 'denied_rows', { id: heldUpId(operation), user_id: caller.userId });
+    }
     const tell = isDenied ? tellOfRefusedWork : tellOfDeliveredInVain;
     tell({ ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) });
   });
