@@ -4,7 +4,7 @@ import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { hasShortPickDecision, linesOf, quantitiesOf, soldOf, TOLERANCE } from './lines.ts';
 import { isStoodIn } from './missing-goods.ts';
-import { isEvenedOut } from './order-stock.ts';
+import { isEvenedOut, wasChanged } from './order-stock.ts';
 import { isExchange, isReturn, isVoided, returnedSaleId } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenByOthers } from './taken-for-orders.ts';
@@ -59,7 +59,11 @@ export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
     // No more comes back than the return says, however much of it has gone out again since.
     return moved(1) - (transaction ? 0 : moved(-1)) + change <= most;
   }
-  if (isEvenedOut(cloud, sale)) return true;
+  if (isEvenedOut(cloud, sale)) {
+    // Nobody knows what a changed order held before. Of others, each who has packed them took no more than was ordered.
+    const own = movements.filter((row) => row.product_id === productId && row.adjusted_by === userId);
+    return change > 0 || wasChanged(cloud, sale) || 0 - sumBy(own, (row) => row.quantity_change) - change <= most;
+  }
   if (change < 0) {
     if (moved(-1) - change <= most) return true;
     return isTakenByOthers(cloud, sale, userId) && moved(-1) - change <= 2 * most;

@@ -297,6 +297,23 @@ test.each([
   },
 );
 
+test.each([
+  ['as many as it held, which lay packed', 5, 5],
+  ['many more, which nobody has', 100, 0],
+])(
+  'a till says only after a count that it had taken %s, for an order that was called off',
+  async (_, taken, packed) => {
+    const before = await stock();
+    await rep.push(sale('order', 5, { ...LATER, ...AKUA }));
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    await cloud.advanceClock(2 * HOUR_MS);
+    await count(before - packed);
+    await cloud.advanceClock(HOUR_MS);
+    await rep.push(ofSale('order', -taken, { timestamp: ago(2) }));
+    expect(await stock()).toBe(before);
+  },
+);
+
 test('no count has seen goods that came back after it', async () => {
   const before = await stock();
   const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
