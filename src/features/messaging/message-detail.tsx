@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { salesParams } from '#features/reports/frame/linked-period.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { PageName } from '#features/shell/page-name.tsx';
@@ -25,7 +26,7 @@ import {
   Text,
 } from '#ui/index.ts';
 import styles from './messaging.module.css';
-import { salesParams, WhereToLook } from './where-to-look.tsx';
+import { WhereToLook } from './where-to-look.tsx';
 
 interface DetailProps {
   storeId: string;

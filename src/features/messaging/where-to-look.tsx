@@ -1,16 +1,13 @@
 import { usePermission } from '#features/auth/use-permission.ts';
-import { periodParams } from '#features/reports/frame/linked-period.ts';
+import { periodParams, salesParams } from '#features/reports/frame/linked-period.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen, titleOf } from '#features/shell/routing/pages.ts';
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
-import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import type { Path } from '#platform/href.ts';
 import type { StaffMessage } from '#services/messaging/message-service.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { Button } from '#ui/index.ts';
-
-/** Whatever day they were made on. */
-export const salesParams = (search?: string) => ({ search, period: 'all', openedAt: String(nowMs()) });
 
 /** Of the messages that the cloud writes by itself: the page on which people see what they are asked to look into. */
 const PAGES: Partial<Record<string, Path | Path[]>> = {

@@ -1,4 +1,6 @@
+import { salesParams } from '#features/reports/frame/linked-period.ts';
 import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
+import { PageName } from '#features/shell/page-name.tsx';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import type { PaidTwiceEnd } from '#lib/trade/money/paid-twice.ts';
@@ -17,7 +19,7 @@ interface PaidTwiceCasesProps {
 const WORDS = {
   twice: {
     title: (money: string) => `${money} was handed back in cash a second time`,
-    about: '',
+    about: 'Two tills paid back the same thing. Ask who has the money. ',
     back: 'It came back',
     keep: 'Write off',
     askBack: 'Did the money come back?',
@@ -107,7 +109,12 @@ export function PaidTwiceCases({ cases, currency, timeZone }: PaidTwiceCasesProp
       }
     >
       {wordsOf(paid).about}
-      {dotted(`Order ${numberOf(paid.saleId)}`, paid.customerName, formatStoreDateTime(paid.at, timeZone))}
+      {'Order '}
+      <PageName of="/sales" params={() => salesParams(numberOf(paid.saleId))}>
+        {numberOf(paid.saleId)}
+      </PageName>
+      {' · '}
+      {dotted(paid.customerName, paid.paidBy && `handed out by ${paid.paidBy}`, formatStoreDateTime(paid.at, timeZone))}
     </Banner>
   ));
 }

@@ -8,6 +8,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { type PaidTwice, type PaidTwiceEnd, paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -18,21 +19,28 @@ export interface PaidTwiceCase extends PaidTwice {
   transactionId: string;
   saleId: string;
   customerName: string | null;
+  /** Who handed the cash out. Of a sale only its seller is known, who may have been somebody else. */
+  paidBy: string | null;
 }
 
-const WITH_CASES = `SELECT *, (SELECT name FROM customers WHERE id = customer_id) AS customerName
+const WITH_CASES = `SELECT *, (SELECT name FROM customers WHERE id = customer_id) AS customerName,
+  (SELECT ${personNameSql('u')} FROM users u WHERE u.id = cashier_id) AS cashierName
   FROM transactions WHERE store_id = ? AND deleted_at IS NULL AND ${PAID_BACK_TWICE}`;
 
 /** The newest first, open and closed. */
 export const listPaidTwice = (storeId: string, db?: LocalDb): Promise<PaidTwiceCase[]> =>
   withLocalDb(async (db) => {
-    const rows = await db.all<Row<'transactions'> & { customerName: string | null }>(WITH_CASES, [storeId]);
+    const rows = await db.all<Row<'transactions'> & { customerName: string | null; cashierName: string | null }>(
+      WITH_CASES,
+      [storeId],
+    );
     const cases = rows.flatMap((row) =>
       paidTwiceOf(row).map((paid) => ({
         ...paid,
         transactionId: row.id,
         saleId: row.total_cents < 0 ? (row.payment_ref ?? '') : row.id,
         customerName: row.customerName,
+        paidBy: row.total_cents < 0 ? row.cashierName : null,
       })),
     );
     return cases.sort((a, b) => b.at.localeCompare(a.at));
