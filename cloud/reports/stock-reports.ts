@@ -1,6 +1,6 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
-import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
+import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
@@ -195,16 +195,13 @@ const IS_ISOLATED = `(${leftForIsolationSql('m')}
   WHERE ${sameDaySql('there')} AND place.location_type = 'isolation'
     AND ${isFor('there', 'Isolated from floor')} AND there.quantity_change = -m.quantity_change))`;
 
-/** Whoever may change stock by hand can say so before the sale is here, which may never come. */
-const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return', 'void')
-  AND NOT EXISTS (SELECT 1 FROM transactions sale WHERE sale.id = m.reference_id))`;
-
 /**
- * Over a movement `m` that takes goods away. Those that go from the floor to isolation may yet come back, and a sale that
- * is called off loses none.
+ * Over a movement `m` that takes goods away. What is said to leave for a sale that never comes is lost, and nothing else that is
+ * moved for one: whoever packs, or puts back, may have been put right. What goes from the floor to isolation may yet come back.
  */
-export const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list} OR ${IS_OF_NO_SALE})
-  AND (m.reference_type IS NOT 'void' OR ${IS_OF_NO_SALE}) AND NOT ${IS_ISOLATED}`;
+export const IS_LOSS = `CASE WHEN m.reference_type IN ${OF_SALE.list}
+  THEN NOT EXISTS (SELECT 1 FROM transactions sale WHERE sale.id = m.reference_id)
+  ELSE (m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list}) AND NOT ${IS_ISOLATED} END`;
 
 const missedSql = (field: string) => `(SELECT value ->> '${field}' FROM json_each(@missing) WHERE key = m.id)`;
 

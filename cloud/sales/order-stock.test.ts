@@ -5,6 +5,7 @@ import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { IS_LOSS } from '../reports/stock-reports.ts';
 import { AKUA, change, LATER, movement, ofSale, RICE, returnOf, sale, voided } from '../testing/operations.ts';
 
 const DAYS = 24;
@@ -237,6 +238,14 @@ test('goods of a return that never comes leave again as they came in, so a count
   expect(await stock()).toBe(held - 100);
 });
 
+/** What the report of losses names of what was moved for a sale. */
+const lostFor = (saleId: string): number =>
+  cloud.cloud.db.number(
+    `SELECT 0 - total(m.quantity_change) FROM inventory_adjustments m
+     WHERE m.reference_id = ? AND m.quantity_change < 0 AND ${IS_LOSS}`,
+    saleId,
+  );
+
 /** Each movement: how many bags, and where. */
 type Moves = [quantity: number, location_id?: string][];
 
@@ -273,4 +282,14 @@ test.each<[string, Moves, boolean, [floor: number, warehouse: number]]>([
   if (!isCalledOff)
     await rep.push(change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }));
   expect([(await stock()) - Number(before[0]), (await stock(warehouse)) - Number(before[1])]).toEqual(expected);
+});
+
+test('nothing is lost where a packer puts back what an order was cut by', async () => {
+  await rep.push(visit('visit'), sale('order', 10, { ...LATER, ...AKUA, visit_id: 'visit' }));
+  const items = [{ id: 'order-line', quantity: 1 }];
+  await rep.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  await manager.push(ofSale('order', -10), packed);
+  await manager.push(ofSale('order', 9));
+  expect(lostFor('order')).toBe(0);
 });
