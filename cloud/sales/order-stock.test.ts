@@ -256,6 +256,12 @@ test.each<[string, Moves, boolean, [floor: number, warehouse: number]]>([
   ['carries others from the floor', [[-10], [10, warehouse], [-10], [10, warehouse], [-10]], false, [-10, 0]],
   ['carries others to the floor', [[-10, warehouse], [10], [-10, warehouse], [10], [-10, warehouse]], false, [0, -10]],
   [
+    'says that 500 had left the floor, and carries others there',
+    [[-500], [-9, warehouse], [9], [-9, warehouse], [9], [-9, warehouse]],
+    false,
+    [0, -10],
+  ],
+  [
     'puts all back once it is called off',
     [
       [-10, warehouse],
@@ -292,4 +298,14 @@ test('nothing is lost where a packer puts back what an order was cut by', async 
   await manager.push(ofSale('order', -10), packed);
   await manager.push(ofSale('order', 9));
   expect(lostFor('order')).toBe(0);
+});
+
+test('goods of a voided sale come back to the shelf that they were on, whatever is said of them', async () => {
+  const { vanId } = DEMO_BUSINESS;
+  const before = [await stock(), await stock(vanId)];
+  const by = { cashier_id: rep.userId };
+  await rep.push(sale('sold', 10, by), ofSale('sold', -10));
+  await manager.push(sale('sold', 10, { ...by, outcome: 'voided', ...voided(ago(0), { cash: 32_000 }, 32_000) }));
+  await rep.push(ofSale('sold', 10, { location_id: vanId, reference_type: 'void' }));
+  expect([await stock(), await stock(vanId), lostFor('sold')]).toEqual([...before, 0]);
 });

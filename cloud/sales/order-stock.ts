@@ -218,6 +218,31 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { leftA
   }
 }
 
+/**
+ * A sale carries nothing from one place to another: what came back to a shelf that had not given as much goes on to where it is
+ * missing. Call with whatever somebody has just moved for it.
+ */
+export function holdToShelves(cloud: Cloud, { reference_id, product_id, created_at }: Movement): void {
+  const sale = cloud.db.get('sales', reference_id);
+  if (!sale) return;
+  const moved = movedFor(cloud, sale).filter((row) => row.product_id === product_id);
+  const shelves = [...Map.groupBy(moved, ({ location_id }) => location_id)].map(([location, rows]) => ({
+    location,
+    change: withoutDust(sumBy(rows, (row) => row.quantity_change)),
+  }));
+  const carried = Math.min(...[1, -1].map((sign) => sumBy(shelves, ({ change }) => Math.max(0, sign * change))));
+  const reason = isCalledOff(sale) ? PUT_RIGHT.calledOff : PUT_RIGHT.changed;
+  const cause = { product_id, reason, reference_type: 'sale', reference_id: sale.id } as const;
+  for (const sign of [1, -1]) {
+    let left = carried;
+    for (const { location, change } of shelves) {
+      const quantity = clamp(sign * change, 0, left);
+      left = withoutDust(left - quantity);
+      if (quantity > 0) correct(cloud, { location, created_at, quantity: -sign * quantity }, cause);
+    }
+  }
+}
+
 function correct(
   cloud: Cloud,
   { location, quantity, created_at }: Moved,

@@ -3,7 +3,7 @@ import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
@@ -12,15 +12,15 @@ import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { isExplained } from '../../sales/explained-goods.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
-import { hasShortPickDecision, TOLERANCE } from '../../sales/lines.ts';
+import { hasShortPickDecision } from '../../sales/lines.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
 import {
   backSince,
   evenOutCalledOffStock,
   evenOutChangedStock,
+  holdToShelves,
   outSince,
-  shelfTakenFrom,
 } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
@@ -194,24 +194,6 @@ function causeOf(authored: AuthoredOperation) {
   };
 }
 
-/** So many have left there for the sale, and not come back yet. What was put right here says nothing of that. */
-function hasGiven(authored: AuthoredOperation, { id: location_id }: Location): boolean {
-  const { cloud, payload } = authored;
-  const known = knownOf(authored);
-  if (known) return known.location_id === location_id;
-  const product_id = productIdOf(authored);
-  const moved = [returnedSaleOf(authored), firstText(payload.reference_id)]
-    .flatMap((reference_id) =>
-      reference_id ? cloud.db.where('inventory_adjustments', { reference_id, product_id }) : [],
-    )
-    .filter((row) => row.adjusted_by !== null && (row.location_id ?? floorId(authored.actor.store.id)) === location_id);
-  return sumBy(moved, ({ quantity_change }) => quantity_change) + changeOf(authored) <= TOLERANCE;
-}
-
-/** Somebody puts back what was packed, or sold and voided. With a return it may come in anywhere. */
-const isPutBack = (authored: AuthoredOperation): boolean =>
-  changeOf(authored) > 0 && isOfSale(authored) !== false && saleWordOf(authored) !== 'return';
-
 /**
  * What is sold leaves the floor or the seller's own van, and for an order the warehouse that delivers it. A van may have
  * changed hands since. What comes back goes to where it was taken from, or to the floor: elsewhere nobody would look for it.
@@ -305,10 +287,7 @@ function placeOf(authored: AuthoredOperation): { location: Location; isNamed: bo
   // A van that was given up since still takes its late movements.
   const isOpen = named && mayMoveAt(authored, named);
   const location = isOpen ? named : requireLocation(cloud, store, floorId(store.id));
-  const sale = isPutBack(authored) ? cloud.db.get('sales', firstText(payload.reference_id)) : undefined;
-  // Else an order could carry any number of goods from one place to another.
-  const shelf = sale && !hasGiven(authored, location) ? shelfTakenFrom(cloud, sale, productIdOf(authored)) : null;
-  return { location: cloud.db.get('inventory_locations', shelf) ?? location, isNamed: named !== undefined };
+  return { location, isNamed: named !== undefined };
 }
 
 /** Its sale may have been changed, called off, returned or packed short meanwhile. */
@@ -335,6 +314,7 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   const returnedSaleId = returnedSaleOf(authored);
   const at = returnedSaleId ? leftAt : undefined;
   evenOutCalledOffStock(cloud, returnedSaleId ?? referenceId, { metReturn: returnedSaleId !== null, at, leftAt });
+  holdToShelves(cloud, movement);
 }
 
 /** The device adopts the figure, so a movement that comes again is told the stock as it is now. */
