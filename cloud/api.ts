@@ -14,6 +14,7 @@ import { deviceIdOf, deviceKeyOf } from './devices/admission.ts';
 import { MAX_FILE_BYTES } from './media/files.ts';
 import { tellOfNewLeaders } from './members/new-leaders.ts';
 import { answerForm } from './messages/overruled.ts';
+import { tellOfFoundLosses } from './sales/found-losses.ts';
 
 export const API_PREFIX = '/api';
 
@@ -78,6 +79,7 @@ function prepare(route: Route, sent: OpenCall): { run(): unknown; deviceId: stri
     const answered = answerForm(asCaller, () => route.answer(asCaller));
     tellOfNewLeaders(call.cloud);
     notePacks(call.cloud);
+    tellOfFoundLosses(call.cloud);
     return answered;
   };
   return { run, deviceId, userId };

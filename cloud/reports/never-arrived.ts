@@ -15,7 +15,7 @@ const IS_SENT = "m.reference_type = 'transfer'";
 
 /** A count corrects itself under the same reason. */
 export const isFor = (m: string, reason: string) =>
-  `coalesce(${m}.reason, '') LIKE '${reason} (%' AND ${m}.reference_type IS NOT 'count'`;
+  `coalesce(${m}.reason, '') GLOB '${reason} (*' AND ${m}.reference_type IS NOT 'count'`;
 
 /** Into an outlet's isolation, or from there back to its floor. */
 const IS_SET_ASIDE = `(m.reference_type IS 'isolation_release' OR ${isFor('m', 'Floor removal')})`;

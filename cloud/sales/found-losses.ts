@@ -26,7 +26,7 @@ const isEarlier = ({ row, before }: Cloud['changes'][number]): boolean =>
 /** They are on record in the isolation, maybe by a later upload. */
 const isSetAside = ({ row }: Cloud['changes'][number]): boolean => String(row.reason).startsWith('Floor removal (');
 
-/** Call once an upload is saved. */
+/** Call after each request. */
 export function tellOfFoundLosses(cloud: Cloud): void {
   const moved = cloud.changes.filter(({ table }) => table === 'inventory_adjustments');
   const corrected = moved.filter(

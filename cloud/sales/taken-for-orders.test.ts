@@ -194,19 +194,24 @@ test('goods that a count has missed are asked for where a late word for an order
 });
 
 test.each([
-  ['after a count has missed them', 1, 1],
-  ['before they are counted', 0, 0],
-])('goods that somebody isolates, and says so %s, are asked for %i times', async (_, isLate, told) => {
+  ['after a count has missed them', true, false, 1],
+  ['by calls after a count has missed them', true, true, 1],
+  ['before they are counted', false, false, 0],
+])('goods that somebody isolates, and says so %s, are asked for', async (_, isLate, isCalled, told) => {
   const keeper = await signInKeeper();
   const timestamp = ago(0);
   const isolate = async () => {
-    const gone = { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp };
-    const there = { reason: 'Isolated from floor (damage)', location_id: isolationId(manager.storeId), timestamp };
-    await keeper.push(movement(-50, gone), movement(50, there));
+    const gone = { adjustment_type: 'damage', reason: 'Floor removal (damage)' };
+    const there = { reason: 'Isolated from floor (damage)', location_id: isolationId(manager.storeId) };
+    const call = { product_id: RICE, adjustment_type: 'correction', changed_at: timestamp };
+    if (isCalled) {
+      await keeper.succeed('POST', '/inventory/adjust', { ...call, ...gone, quantity_change: -50 });
+      await keeper.succeed('POST', '/inventory/adjust', { ...call, ...there, quantity_change: 50 });
+    } else await keeper.push(movement(-50, { ...gone, timestamp }), movement(50, { ...there, timestamp }));
   };
   if (!isLate) await isolate();
   await pass(1);
-  const metadata = { counted_quantity: (await stock()) - 50 * isLate, counted_at: ago(0) };
+  const metadata = { counted_quantity: (await stock()) - (isLate ? 50 : 0), counted_at: ago(0) };
   await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
   if (isLate) await isolate();
   expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);

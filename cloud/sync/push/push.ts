@@ -21,7 +21,6 @@ import { lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
 import { tellOfCheapTerms } from '../../partners/cheap-terms.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
-import { tellOfFoundLosses } from '../../sales/found-losses.ts';
 import { noteSoldAtBriefPrices, noteSoldBefore, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
@@ -145,7 +144,6 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
   tellWhatIsDue(cloud);
   lookAtMonths(cloud, caller.store);
   restoreAccountHolders(cloud);
-  tellOfFoundLosses(cloud);
   // The same request may have renamed the label or removed it.
   operations.forEach(({ entityType, entityId, payload }, index) => {
     if (entityType === 'product_categories' && results[index]?.success)
