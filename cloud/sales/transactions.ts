@@ -415,29 +415,29 @@ function assertNew(cloud: Cloud, store: Row<'stores'>, { transaction: given, lin
 const returnStands = (known: Transaction, given: JsonRecord): boolean =>
   isVoided(given) ? !isVoided(known) : isShortRefund(known) && !isDecision(known, given);
 
-export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
-  const { transaction: given, lines } = upload;
-  const before = cloud.db.get('transactions', given.id);
-  const isSale = !isReturn(before ?? given);
-  const isVoid = isVoided(given);
-  if (!before) assertNew(cloud, store, upload);
-  if (before && isSale && Number(given.total_cents) < 0)
-    throw conflict('A sale cannot become a return.', 'INELIGIBLE_SALE');
-  if (before && !isSale) {
-    if (returnStands(before, given)) {
-      save(cloud, 'transactions', { id: before.id }, { touch: true });
-      return;
-    }
-    // A backup may bring it back as it was before.
-    if (!isVoid && isVoided(before)) throw conflict('This return was refused before.', 'OVER_RETURN');
+/** Answers whether nothing is left to do for a return: it stands as it is, or was refused. */
+function settleReturn(
+  cloud: Cloud,
+  storeId: string,
+  before: Transaction | undefined,
+  { transaction: given, lines }: Upload,
+): boolean {
+  if (!before) {
+    // Once it is undone on its device, it only tells the other tills what it paid out.
+    if (isVoided(given)) saveUndoneReturn(cloud, storeId, given, lines);
+    return isVoided(given);
   }
-  // A return that was refused, and then undone on its device, only tells the other tills what it paid out.
-  if (!before && !isSale && isVoid) {
-    saveUndoneReturn(cloud, store.id, given, lines);
-    return;
-  }
+  const stands = returnStands(before, given);
+  if (stands) save(cloud, 'transactions', { id: before.id }, { touch: true });
+  // A backup may bring it back as it was before.
+  else if (!isVoided(given) && isVoided(before)) throw conflict('This return was refused before.', 'OVER_RETURN');
+  return stands;
+}
 
-  const sent: Upload['transaction'] = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };
+type Sent = Upload['transaction'];
+
+function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undefined, sent: Sent): Transaction {
+  const [isSale, isVoid] = [!isReturn(before ?? sent), isVoided(sent)];
   const merged = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
   const metadata = before ? withCardTime(cloud, before, merged) : merged;
   const known = cloud.db.get('sales', sent.id);
@@ -460,7 +460,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     freeSaleId(cloud, sent.id);
     if (isSale) freeOthersPayments(cloud, sent.id, firstText(sent.customer_id));
   }
-  const after = save(
+  return save(
     cloud,
     'transactions',
     {
@@ -476,6 +476,19 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     },
     { above: before && firstNumber(sent.version) },
   );
+}
+
+export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
+  const { transaction: given, lines } = upload;
+  const before = cloud.db.get('transactions', given.id);
+  const isSale = !isReturn(before ?? given);
+  if (!before) assertNew(cloud, store, upload);
+  if (before && isSale && Number(given.total_cents) < 0)
+    throw conflict('A sale cannot become a return.', 'INELIGIBLE_SALE');
+  if (!isSale && settleReturn(cloud, store.id, before, upload)) return;
+
+  const sent: Sent = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };
+  const after = saveRow(cloud, store, before, sent);
   if (!before) saveLines(cloud, after, lines, isSale);
 
   if (isSale) {
@@ -487,8 +500,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     followReturn(cloud, after);
   }
   followPurchases(cloud, before, after);
-  if (!before && !isVoid) issueForTransaction(cloud, after, lines.length);
+  if (!before && !isVoided(given)) issueForTransaction(cloud, after, lines.length);
   // The till that voided it second has taken the sale off figures that may have been without it already.
-  const customer = isVoid && before && isVoided(before) && cloud.db.get('customers', after.customer_id);
+  const customer = isVoided(given) && before && isVoided(before) && cloud.db.get('customers', after.customer_id);
   if (customer) save(cloud, 'customers', { id: customer.id }, { touch: true });
 }
