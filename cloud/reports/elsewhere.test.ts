@@ -45,3 +45,35 @@ test.each([
   );
   expect(missing).toEqual(missing.map(() => (expected ? [expected] : [])));
 });
+
+test.each([
+  ['while they are away', 20, [STOLEN]],
+  ['while they are there', 27, []],
+])(
+  'goods that lie aside for most of each month are missing where the shelf is only counted %s',
+  (_, countedOn, expected) => {
+    const course: Course = { legs: [], counts: [], levels: new Map(), isAskedFor: (place) => place === 'aside' };
+    const levels = { floor: [{ at: 0, left: 3 * STOLEN }], aside: [{ at: 0, left: 0 }] };
+    const send = (source: keyof typeof levels, place: keyof typeof levels, leftAt: number) => {
+      course.legs.push({
+        id: `${leftAt}`,
+        quantity: STOLEN,
+        sender: 'keeper',
+        source,
+        leftAt,
+        place,
+        cameAt: leftAt + 1,
+      });
+      levels[source].push({ at: leftAt, left: (levels[source].at(-1)?.left ?? 0) - STOLEN });
+      levels[place].push({ at: leftAt + 1, left: (levels[place].at(-1)?.left ?? 0) + STOLEN });
+    };
+    for (let month = 1; month <= 12; month++) {
+      const at = (day: number) => (30 * month + day) * DAY_MS;
+      send('floor', 'aside', at(0));
+      course.counts.push({ place: 'floor', at: at(countedOn) });
+      send('aside', 'floor', at(25));
+    }
+    const missing = elsewhereAtCounts({ ...course, levels: new Map(Object.entries(levels)) }, 390 * DAY_MS);
+    expect(missing.map(({ quantity }) => quantity)).toEqual(expected);
+  },
+);
