@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
-import { salesParams } from '#features/reports/frame/linked-period.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
-import { PageName } from '#features/shell/page-name.tsx';
+import { SaleNumber } from '#features/shell/sale-number.tsx';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
 import { APP_CONFIG } from '#platform/app-config.ts';
@@ -55,9 +54,9 @@ function MessageBody({ message }: { message: StaffMessage }) {
   return message.body.split(NUMBERS).map((part, place) =>
     part.startsWith('#') ? (
       // biome-ignore lint/suspicious/noArrayIndexKey: a text's parts have nothing else
-      <PageName key={place} of="/sales" params={() => salesParams(part.slice(1))}>
+      <SaleNumber key={place} of={part.slice(1)}>
         {part}
-      </PageName>
+      </SaleNumber>
     ) : (
       part
     ),

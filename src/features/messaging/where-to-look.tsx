@@ -1,7 +1,8 @@
 import { usePermission } from '#features/auth/use-permission.ts';
-import { periodParams, salesParams } from '#features/reports/frame/linked-period.ts';
+import { periodParams } from '#features/reports/frame/linked-period.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen, titleOf } from '#features/shell/routing/pages.ts';
+import { salesParams } from '#features/shell/sale-number.tsx';
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import type { Path } from '#platform/href.ts';

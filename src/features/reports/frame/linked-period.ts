@@ -15,9 +15,6 @@ export interface LinkedPeriod {
 /** `openedAt` tells a new press from the way back to a page where another period has been chosen since. */
 export const periodParams = ({ preset, from, to }: LinkedPeriod) => ({ preset, from, to, openedAt: String(nowMs()) });
 
-/** To one sale by its number, or to all, whatever day they were made on. */
-export const salesParams = (search?: string) => ({ search, period: 'all', openedAt: String(nowMs()) });
-
 /** The same object until somebody follows another link. */
 export function useLinkedPeriod(): LinkedPeriod | null {
   const { preset, from, to, openedAt } = useRouteParams();

@@ -1,6 +1,5 @@
-import { salesParams } from '#features/reports/frame/linked-period.ts';
 import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
-import { PageName } from '#features/shell/page-name.tsx';
+import { SaleNumber } from '#features/shell/sale-number.tsx';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import type { PaidTwiceEnd } from '#lib/trade/money/paid-twice.ts';
@@ -110,9 +109,7 @@ export function PaidTwiceCases({ cases, currency, timeZone }: PaidTwiceCasesProp
     >
       {wordsOf(paid).about}
       {'Order '}
-      <PageName of="/sales" params={() => salesParams(numberOf(paid.saleId))}>
-        {numberOf(paid.saleId)}
-      </PageName>
+      <SaleNumber of={numberOf(paid.saleId)} />
       {' · '}
       {dotted(paid.customerName, paid.paidBy && `handed out by ${paid.paidBy}`, formatStoreDateTime(paid.at, timeZone))}
     </Banner>

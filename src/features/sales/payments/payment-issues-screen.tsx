@@ -95,15 +95,15 @@ export function PaymentIssuesScreen() {
   const hasRefunds = isOpen ? waiting.length + open.length > 0 : decided.length + cases.length > open.length;
   const issues = useCloudQuery(reconciliationIssuesQuery, storeId ? { storeId, state } : null);
   const numberOf = useOrderNumbers(issues.data?.flatMap(({ sale_id }) => sale_id ?? []) ?? []);
-  function about({ sale_id, payment_ref, customer_name, created_at }: ReconciliationIssue) {
+  function words({ sale_id, payment_ref, customer_name, created_at }: ReconciliationIssue) {
     const order = sale_id && numberOf(sale_id);
-    return [
-      order && `Order ${order}`,
+    const about = [
       // An order that was paid at once is named by its payment.
       order === payment_ref ? null : payment_ref,
       customer_name,
       created_at && formatStoreDateTime(created_at, timeZone),
     ];
+    return { order, about };
   }
   const place = { currency, timeZone };
 
@@ -128,7 +128,7 @@ export function PaymentIssuesScreen() {
             <IssueCard
               key={issue.id}
               title={issue.summary ?? issue.kind?.replaceAll('_', ' ') ?? 'Payment issue'}
-              about={about(issue)}
+              {...words(issue)}
               cents={issue.amount_cents}
               currency={currency}
             >

@@ -47,7 +47,8 @@ export function SettledRefunds({ decided, cases, currency, timeZone }: SettledRe
     <IssueCard
       key={id}
       title={title}
-      about={[`Order ${numberOf(saleId)}`, customerName, formatStoreDateTime(at, timeZone)]}
+      order={numberOf(saleId)}
+      about={[customerName, formatStoreDateTime(at, timeZone)]}
       cents={cents}
       currency={currency}
     />

@@ -1,6 +1,6 @@
 import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
+import { SaleNumber } from '#features/shell/sale-number.tsx';
 import { formatCurrency } from '#lib/money.ts';
-import { dotted } from '#lib/values.ts';
 import { confirm, showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { OtherMoneyBack } from '#services/sales/money-back/other-money-back.ts';
@@ -84,7 +84,9 @@ export function WaitingRefunds({ refunds, storeId, currency }: WaitingRefundsPro
         </Row>
       }
     >
-      {dotted(`Order ${numberOf(refund.saleId)}`, refund.customerName)}
+      {'Order '}
+      <SaleNumber of={numberOf(refund.saleId)} />
+      {refund.customerName && ` · ${refund.customerName}`}
     </Banner>
   ));
 }
