@@ -12,6 +12,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
 import { wasDeliveredOn } from '../field/awaited-visits.ts';
 import { awaitDebtOfDelivered } from './account-debts.ts';
 import { awaitPacked } from './delivered-in-vain.ts';
@@ -79,6 +80,33 @@ export function followStage(cloud: Cloud, before: Sale, after: Sale, at: string)
   }
 }
 
+interface Moved extends Record<'details' | 'metadata' | 'delivered', JsonRecord> {
+  stage: string | null;
+  isOlder: boolean;
+}
+
+/** What was ordered online has a row of its own. */
+function saveOrder(
+  cloud: Cloud,
+  { id, metadata: known }: Row<'orders'>,
+  sent: JsonRecord,
+  { stage, isOlder, details, metadata, delivered }: Moved,
+): Row<'orders'> {
+  const reached = knownStage(stage);
+  const changes = {
+    ...pick(sent, DELIVERY_FIELDS),
+    ...pick(isFlagOn(metadata.deliveryDateLocked) ? metadata : details, ['expected_delivery_at']),
+    ...pick(delivered, ['delivered_at']),
+    id,
+    status: reached && reached !== 'placed' ? orderStatusForStage(reached) : undefined,
+    fulfillment_status: stage,
+    metadata: sent.metadata
+      ? { ...mergeMetadata(known, sent.metadata), ...delivered, ...(isOlder && stageMetadata(stage)) }
+      : undefined,
+  };
+  return save(cloud, 'orders', changes, { above: firstNumber(sent.version) });
+}
+
 /**
  * A stage, date, fee or assignment, written to the sale, its order and its transaction alike. The total stays: a
  * delivery fee is never part of it. `at` is when that happened. Tells whether anything changed.
@@ -103,8 +131,6 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     ...delivered,
     ...stageMetadata(stage),
   };
-  const above = firstNumber(sent.version);
-
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
   const said = openDetails(cloud, transaction, sent.source);
   const source = { ...asRecord(sale.source), ...said, ...dates, ...delivered };
@@ -120,7 +146,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
       fulfillment_status: stage,
       source,
     },
-    { above },
+    { above: firstNumber(sent.version) },
   );
   const feeAt = toIso(cloud.madeMsOf?.('delivery_payment_status') ?? cloud.now());
   const taken = feesTakenSince(transaction?.metadata, sale, savedSale, { at: feeAt, by: cloud.userId });
@@ -129,19 +155,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     cashier_id: savedSale.cashier_id,
     metadata: { ...metadata, ...taken },
   });
-  const reached = knownStage(stage);
-  const orderChanges = {
-    ...pick(sent, DELIVERY_FIELDS),
-    ...pick(isFlagOn(metadata.deliveryDateLocked) ? metadata : details, ['expected_delivery_at']),
-    ...pick(delivered, ['delivered_at']),
-    id,
-    status: reached && reached !== 'placed' ? orderStatusForStage(reached) : undefined,
-    fulfillment_status: stage,
-    metadata: sent.metadata
-      ? { ...mergeMetadata(order?.metadata, sent.metadata), ...delivered, ...(isOlder && stageMetadata(stage)) }
-      : undefined,
-  };
-  const savedOrder = order && save(cloud, 'orders', orderChanges, { above });
+  const savedOrder = order && saveOrder(cloud, order, sent, { stage, isOlder, details, metadata, delivered });
   if (details.shortPick) decideShortPick(cloud, sale, details.shortPick, at);
   refreshSale(cloud, id);
   followStage(cloud, sale, savedSale, at);

@@ -160,15 +160,14 @@ function tellOfTaken(
 /** Those who run the outlet ask somebody where goods are. */
 export function askAbout(cloud: Cloud, store_id: string, by: string | null, what: { at: string; line: string }): void {
   const name = displayName(cloud, by);
-  const deed = {
+  tellOf(cloud, {
     store_id,
     by,
     type: 'taken_for_orders',
     subject: `Goods to ask ${name} about`,
     body: `${name}'s phone says that these goods left the shelf for orders or sales, or were set aside. But ${name} has not packed the order, did not make the sale, has packed an order that its customer still does not have, or has said so only after a count had missed them. Please ask ${name} where the goods are, and count what is there.`,
     ...what,
-  };
-  tellOf(cloud, deed);
+  });
 }
 
 /** Call after each upload. */

@@ -82,7 +82,7 @@ function tellOfCancelled(cloud: Cloud, { store, userId }: Actor, { id, reference
   const goods = linesOf(cloud, id).map(
     (line) => `${quantityText(line.base_quantity)} × ${cloud.db.get('products', line.product_id)?.name}`,
   );
-  const deed = {
+  tellOf(cloud, {
     store_id: store.id,
     by: userId,
     type: 'withdrawn_goods',
@@ -90,8 +90,7 @@ function tellOfCancelled(cloud: Cloud, { store, userId }: Actor, { id, reference
     body: `${name} has called off these deliveries, which somebody else had ordered. No count will ask for their goods if they come all the same.`,
     at: cloud.nowIso(),
     line: `delivery ${reference_number} of ${displayName(cloud, ordered_by)}, ${goods.join(', ')}`,
-  };
-  tellOf(cloud, deed);
+  });
 }
 
 export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Consignment) {
