@@ -203,6 +203,7 @@ export const device_backups = table({
   pack: json,
   checksum: text.orNull,
   app_version: text.orNull,
+  left_by: text.orNull, // null for those of an earlier version
 });
 
 /** First answers, by operation id or idempotency key. */
@@ -255,8 +256,8 @@ export const unapproved_prices = table({
 /** Rows that were sent before such a sync, and have to come again. */
 export const held_up_rows = table({ id: key, made_after_ms: integer });
 
-/** Rows that nothing proves to be anybody's, and that somebody has sent who may not do that. */
-export const denied_rows = table({ id: key, user_id: text });
+/** Rows that nothing proves to be anybody's, with who has sent them and may not do that, or has left them in a backup. */
+export const unproven_rows = table({ id: key, user_id: text });
 
 /** Records that were removed before the cloud had heard of them, as `entity type:whose:id`. */
 export const unseen_removals = table({ id: key });

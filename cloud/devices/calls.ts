@@ -128,7 +128,10 @@ export const deviceCalls = {
   'PUT /stores/:storeId/devices/:deviceId/pending-upload-backup': {
     about: 'Only the newest is kept.',
     body: {
-      pack: note(mapOf(anything), 'what the till has not sent yet; the cloud keeps it unread'),
+      pack: note(
+        mapOf(anything),
+        'what the till has not sent yet, by its ids in `queue`; the cloud reads nothing else of it',
+      ),
       checksum: maybe(text),
       app_version: maybe(text),
     },

@@ -1,6 +1,6 @@
 import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
-import { asRecord, firstText, isRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, isRecord } from '#lib/values.ts';
 import { judgeTry } from '../auth/guesses.ts';
 import { moveSession } from '../auth/sessions.ts';
 import { type Call, described, withAccount } from '../core/call.ts';
@@ -217,12 +217,17 @@ export const deviceRoutes = described(deviceCalls, {
   'PUT /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_RIGHT, (call) => {
     const key = backupKeyOf(call);
     if (!isRecord(call.body.pack)) throw invalid('pack', 'The backup is missing.');
-    save(call.cloud, 'device_backups', { ...pick(call.body, ['pack', 'checksum', 'app_version']), ...key });
+    const left = { ...pick(call.body, ['pack', 'checksum', 'app_version']), left_by: call.actor.userId };
+    save(call.cloud, 'device_backups', { ...left, ...key });
   }),
 
-  'GET /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_RIGHT, (call) => ({
-    pack: asRecord(found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup').pack),
-  })),
+  'GET /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_RIGHT, (call) => {
+    const { pack, left_by: user_id } = found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup');
+    // Its rows come without a proof, and whoever has left it could have written them.
+    for (const { id } of asRecords(asRecord(pack).queue))
+      if (user_id && firstText(id)) save(call.cloud, 'unproven_rows', { id, user_id });
+    return { pack: asRecord(pack) };
+  }),
 
   'PUT /stores/:storeId/devices/:deviceId/push-token': atOutlet(ANY_MEMBER, (call) => {
     requireOwnDevice(call, 'Notifications are switched on by the device that gets them.');

@@ -30,7 +30,7 @@ import {
   withoutLostFields,
 } from './later-changes.ts';
 import * as ledger from './ledger.ts';
-import { heldUpId, noteClockError } from './made-at.ts';
+import { noteClockError } from './made-at.ts';
 import { requireRecord, withLatestWording } from './merging.ts';
 import {
   type AuthoredOperation,
@@ -276,12 +276,16 @@ function repeatRemoval(cloud: Cloud, operation: Operation): void {
 
 /**
  * A shared till keeps what its sender may not do for whoever it names, and sends it once they have signed in. A colleague could
- * have written it there, in a backup of the till.
+ * have written it there, in a backup of the till. What they have sold themselves is no work of anybody else.
  */
-function tellOfUnproven(authored: AuthoredOperation, caller: Actor): void {
+function tellOfUnproven(authored: AuthoredOperation, caller: Actor, needed: NeededRight | null): void {
   const { cloud, authorToken } = authored;
-  const denied = authorToken ? undefined : cloud.db.get('denied_rows', heldUpId(authored));
-  if (denied) tellAuthor(authored, { ...caller, userId: denied.user_id });
+  const by = authorToken ? undefined : cloud.db.get('unproven_rows', authored.id)?.user_id;
+  if (!by) return;
+  const { cashier_id, recorded_by } = sentRowOf(authored);
+  const isNamed = [cashier_id, recorded_by].includes(caller.userId);
+  const sender = { ...caller, userId: by };
+  if (isNamed || isForAuthorToRead(authored, sender, needed)) tellAuthor(authored, sender);
 }
 
 /** Only a saved one is remembered. */
@@ -301,7 +305,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else if (isMadeInAbsence(cloud, caller, authored) || isForAuthorToRead(authored, caller, needed))
     tellAuthor(authored, caller);
-  else tellOfUnproven(authored, caller);
+  else tellOfUnproven(authored, caller, needed);
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),

@@ -72,7 +72,7 @@ export function withClockPutRight(cloud: Cloud, operations: Operation[]): Operat
 /** Customers and visits go ahead of older rows. */
 const GO_FIRST = ['customers', 'agent_visits'];
 
-export const heldUpId = ({ id, entityType, entityId }: Operation): string => [id, entityType, entityId].join(':');
+const heldUpId = ({ id, entityType, entityId }: Operation): string => [id, entityType, entityId].join(':');
 
 /**
  * A device sends its rows in the order in which they were made. One that has to come again keeps its place. Each counts for

@@ -33,7 +33,7 @@ import { readPlace } from '../pull.ts';
 import { applyOperation, applyTogether, conflictOf, handlerOf } from './apply.ts';
 import { actorFor } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
-import { heldUpId, noteSent, withClockPutRight } from './made-at.ts';
+import { noteSent, withClockPutRight } from './made-at.ts';
 import { isRemoval, namedOutletId, type Operation, readOperations } from './operation.ts';
 import { tellOfDeliveredInVain, tellOfRefusedWork } from './who-reads.ts';
 
@@ -135,7 +135,7 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
     if (!handler || (!isDenied && code !== 'fulfillment_superseded')) return;
     if (isDenied) {
       sendStanding(call, operation);
-      if (!operation.authorToken) save(cloud, 'denied_rows', { id: heldUpId(operation), user_id: caller.userId });
+      if (!operation.authorToken) save(cloud, 'unproven_rows', { id: operation.id, user_id: caller.userId });
     }
     const tell = isDenied ? tellOfRefusedWork : tellOfDeliveredInVain;
     tell({ ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) });

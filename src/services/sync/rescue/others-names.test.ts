@@ -9,7 +9,7 @@ import { rebuildDatabase } from '#services/support/repair/rebuild.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { AKUA, ledgerRow } from '../../../../cloud/testing/operations.ts';
+import { AKUA, ledgerRow, sale } from '../../../../cloud/testing/operations.ts';
 import { thawFrozenRows } from '../../outbox/frozen-work.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { packOf } from './pack.ts';
@@ -45,23 +45,40 @@ test('what the manager did without a network before a repair arrives', async () 
   expect(await clearing()).toEqual(['cleared', []]);
 });
 
-test('the manager reads of a cheque that a cashier has cleared in his name, in a backup of the till', async () => {
-  await (await cloud.signIn('akosua')).push(cheque('pending'));
-  await sync();
+const inHisName = (operation: 'create' | 'update', entity_id: string, payload: object) => {
   const at = nowIso();
-  const row = {
-    id: newSyncUuid(),
-    entity_type: 'credit_transactions',
-    entity_id: 'cheque',
-    operation: 'update' as const,
-    payload: JSON.stringify(cheque('cleared').payload),
-    client_timestamp: at,
-    created_at: at,
-    created_by_user_id: DEMO_PEOPLE.kwabena.id,
-  };
-  await writeCloudCopy(await packOf(storeId, [row]));
-  await rebuildDatabase();
-  await openAs('akosua');
-  await openAs('kwabena');
-  expect(await clearing()).toEqual(['cleared', [expect.stringContaining('1,600.00 from Akua')]]);
-});
+  const times = { client_timestamp: at, created_at: at };
+  const row = { id: newSyncUuid(), entity_type: 'credit_transactions', entity_id, operation, ...times };
+  return { ...row, payload: JSON.stringify(payload), created_by_user_id: DEMO_PEOPLE.kwabena.id };
+};
+
+const clear = (entityId = 'cheque', more = {}) =>
+  inHisName('update', entityId, { ...cheque('cleared').payload, ...more });
+
+test.each<[string, () => ReturnType<typeof inHisName>[], ('akosua' | 'kwabena')[]]>([
+  ['whose till has tried to send it', () => [clear()], ['akosua', 'kwabena']],
+  ['who does not sign in after the repair', () => [clear()], ['kwabena']],
+  [
+    // A till sends no edit ahead of the row that makes its record, and that one waits for him.
+    'behind a row that has to wait',
+    () => [
+      inHisName(
+        'create',
+        'entry',
+        ledgerRow('debit', 1, { ...AKUA, store_id: storeId, transaction_id: 'sale' }).payload,
+      ),
+      clear('entry', { unknown: { base_version: 1 } }),
+    ],
+    ['akosua', 'kwabena'],
+  ],
+])(
+  'the manager reads of a cheque that was cleared in his name in a backup, by a cashier %s',
+  async (_, rows, people) => {
+    await (await cloud.signIn('akosua')).push(sale('sale', 1, AKUA), cheque('pending'));
+    await sync();
+    await writeCloudCopy(await packOf(storeId, rows()));
+    await rebuildDatabase();
+    for (const person of people) await openAs(person);
+    expect(await clearing()).toEqual(['cleared', [expect.stringContaining('1,600.00 from Akua')]]);
+  },
+);
