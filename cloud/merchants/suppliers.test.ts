@@ -95,6 +95,7 @@ const [REAL, OTHER] = ['0244812717', '0209990001'];
 test.each<[string, number, object, object?]>([
   ['who has another number before their own', 1, { contact_phone: `${OTHER} / ${REAL}` }],
   ['whose orders go to another address', 1, { contact_email: 'mills@else.example' }],
+  ['whose address is gone, so that another can follow', 1, { contact_email: null }],
   ['whose name somebody else has now', 1, { name: 'Mills (old)' }, { name: 'Aveyime Mills', contact_phone: OTHER }],
   ['who is called otherwise, while another is new', 0, { name: 'Mills' }, { name: 'Volta Oils', contact_phone: OTHER }],
 ])('the others who run the outlet read of a supplier %s: %i', async (_, told, change, added) => {

@@ -29,7 +29,7 @@ const namesake = (cloud: Cloud, merchant_id: string | null, name: string) =>
 /** By which they are reached, and whether two of them lead to the same people. */
 const REACHED_BY = {
   contact_phone: customerPhonesMatch,
-  contact_email: (one: string, other: string | null) => !other || asTyped(one) === asTyped(other),
+  contact_email: (one: string, other: string | null) => asTyped(one) === asTyped(other ?? ''),
 };
 
 /**
@@ -45,16 +45,17 @@ function tellOfOtherContact({ cloud, actor }: WorkCall, supplier: Row<'suppliers
   if (before && !isNamesake(before)) create(cloud, 'suppliers', { ...before, id: null, deleted_at: cloud.nowIso() });
   const by = displayName(cloud, actor.userId);
   for (const field of ['contact_phone', 'contact_email'] as const) {
-    if (before?.name === name && before[field] === supplier[field]) continue;
+    if (before ? before.name === name && before[field] === supplier[field] : !supplier[field]) continue;
     const other = earlier.find((each) => each?.[field] && !REACHED_BY[field](each[field], supplier[field]));
     if (!other) continue;
+    const now = supplier[field] || (field === 'contact_email' ? 'no address' : null);
     tellOf(cloud, {
       store_id: actor.store.id,
       by: actor.userId,
       type: 'supplier_phone',
       subject: `Phone numbers and addresses of suppliers changed by ${by}`,
       body: 'Whoever orders from these suppliers, or pays them, now does so by the new ones. Please see whether they are theirs.',
-      line: `${withPhone(other.name, other[field])}, now ${withPhone(name, supplier[field])}`,
+      line: `${withPhone(other.name, other[field])}, now ${withPhone(name, now)}`,
     });
   }
 }
