@@ -309,3 +309,30 @@ test('goods of a voided sale come back to the shelf that they were on, whatever 
   await rep.push(ofSale('sold', 10, { location_id: vanId, reference_type: 'void' }));
   expect([await stock(), await stock(vanId), lostFor('sold')]).toEqual([...before, 0]);
 });
+
+test.each<[string, Moves, [floor: number, warehouse: number]]>([
+  ['from two shelves', [[-30], [-20, warehouse]], [-30, -20]],
+  ['from the floor, and once more from the warehouse', [[-50], [-40, warehouse]], [-50, 0]],
+])('the goods of a changed order that are taken %s come from where they were', async (_, moves, expected) => {
+  const before = [await stock(), await stock(warehouse)];
+  await rep.push(visit('visit'), sale('order', 51, { ...LATER, ...AKUA, visit_id: 'visit' }));
+  const items = [{ id: 'order-line', quantity: 50 }];
+  await rep.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+  for (const [quantity, location_id] of moves) await rep.push(ofSale('order', quantity, { location_id }));
+  expect([(await stock()) - Number(before[0]), (await stock(warehouse)) - Number(before[1])]).toEqual(expected);
+});
+
+test.each<[string, number, Moves]>([
+  ['that fifty had left the warehouse, and are back on the floor', -5, [[-50, warehouse], [50]]],
+  ['only now what they had packed', 0, [[-5]]],
+])('of an order that was taken back and voided a Sales Rep says %s: all is where it was', async (_, packed, moves) => {
+  const before = [await stock(), await stock(warehouse)];
+  await rep.push(sale('order', 5, { ...LATER, ...AKUA }));
+  if (packed) await rep.push(ofSale('order', packed));
+  await manager.push(returnOf('order', 2));
+  await manager.push(sale('order', 5, { ...LATER, ...AKUA, ...voided(ago(0), { cash: 9600 }, 6400) }));
+  for (const [quantity, location_id] of moves) await rep.push(ofSale('order', quantity, { location_id }));
+  await pass(1);
+  await manager.push();
+  expect([await stock(), await stock(warehouse)]).toEqual(before);
+});

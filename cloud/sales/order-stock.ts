@@ -189,13 +189,13 @@ function asTheyLeft(back: Moved, moved: readonly Movement[]): Moved[] {
 }
 
 interface Changed {
-  /** A till has just said that goods had left then. */
-  leftAt?: string | undefined;
+  /** A till has just said that these had left. What is too much goes back to where it took them. */
+  taken?: Movement | undefined;
   /** What it needs no more was on its shelf all along: it was cut before anybody had packed it, or packed without that. */
   hasNeverLeft?: boolean;
 }
 
-export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { leftAt, hasNeverLeft }: Changed = {}): void {
+export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { taken, hasNeverLeft }: Changed = {}): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
   const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
@@ -211,8 +211,9 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { leftA
           ordered,
           0,
         );
-    const rest = { location: ownShelf(cloud, sale, product_id), created_at: cloud.nowIso() };
-    const changes = stillToMove(sale, own, { due, rest, leftAt });
+    const shelf = taken?.product_id === product_id ? taken.location_id : ownShelf(cloud, sale, product_id);
+    const rest = { location: shelf ?? floorId(sale.store_id), created_at: cloud.nowIso() };
+    const changes = stillToMove(sale, own, { due, rest, leftAt: taken?.created_at });
     for (const change of hasNeverLeft ? changes.flatMap((back) => asTheyLeft(back, own)) : changes)
       correct(cloud, change, { product_id, reason: PUT_RIGHT.changed, reference_type: 'sale', reference_id: sale.id });
   }

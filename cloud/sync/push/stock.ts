@@ -301,7 +301,7 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   if (change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
   if (movement.reference_type === 'return') evenOutReturn(cloud, referenceId);
   const leftAt = change < 0 ? movement.created_at : undefined;
-  evenOutChangedStock(cloud, referenceId, { leftAt });
+  evenOutChangedStock(cloud, referenceId, { taken: change < 0 ? movement : undefined });
   const order = cloud.db.get('sales', referenceId);
   if (order && !isTakenHome(cloud, order.id)) {
     if (mayPack && changeOf(authored) < 0) {
