@@ -1,5 +1,6 @@
 // Whether a sale or return explains that goods move. If none does, somebody has changed the stock by hand.
 
+import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { hasShortPickDecision, linesOf, quantitiesOf, soldOf, TOLERANCE } from './lines.ts';
@@ -51,6 +52,8 @@ export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
     sumBy(movements, ({ id, product_id, quantity_change }) =>
       product_id === productId && !(returnedId && isStoodIn(cloud, id)) ? Math.max(0, quantity_change * way) : 0,
     );
+  // What was missing has never left.
+  if (transaction && isShortRefund(transaction)) return false;
   if (returnedId) {
     // Of a return that was refused, the till takes them out again.
     if (change < 0 && isTaken && !isExchange(transaction)) return false;

@@ -145,6 +145,15 @@ describe('returns that never come', () => {
     },
   );
 
+  test.each([
+    ['a return', () => returnOf('sold', 20, { id: 'back' }), []],
+    ['a sale', () => sale('back'), [20]],
+  ])('what leaves again with a return that never comes is lost, where %s has its id', async (_, made, expected) => {
+    await cashier.push(sale('sold', 20), ofSale('sold', -20));
+    await manager.push(ofReturn('back', 20, 0), ofReturn('back', -20, 0), made());
+    expect(await lost()).toEqual(expected);
+  });
+
   test('goods that came back with a return stay, whoever has counted since', async () => {
     await cashier.push(sale('sold', 5), ofSale('sold', -5));
     const held = await stock();

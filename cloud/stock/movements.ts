@@ -257,10 +257,14 @@ export function knownMovement(cloud: Cloud, movement: MovementCause): Movement |
 /** For what may not bear the name that it gives: whoever sends a movement may have chosen its id as well. */
 const ownName = newSyncUuid;
 
-/** Call with a sale or return before it is here: whatever was moved by hand in its name stands by itself. */
-export function freeMovedGoods(cloud: Cloud, reference_id: string): void {
+/**
+ * Call with a sale or return before it is here: whatever was moved by hand in its name stands by itself, and what came or went with
+ * a return belongs to no sale.
+ */
+export function freeMovedGoods(cloud: Cloud, reference_id: string, isReturn: boolean): void {
   for (const { id, reference_type } of cloud.db.where('inventory_adjustments', { reference_id }))
-    if (!OF_SALE.includes(reference_type)) save(cloud, 'inventory_adjustments', { id, reference_id: ownName() });
+    if (!OF_SALE.includes(reference_type) || (reference_type === 'return' && !isReturn))
+      save(cloud, 'inventory_adjustments', { id, reference_id: ownName() });
 }
 
 /** Whoever's own id it is gets the place. */
