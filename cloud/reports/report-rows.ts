@@ -79,6 +79,7 @@ const movement = {
   product: text,
   adjustment_type: text,
   location: orNull(text),
+  staff_name: orNull(text),
   reason: orNull(text),
   quantity: number,
   unit: orNull(text),

@@ -5,6 +5,7 @@ import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts
 import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
 import { ARRIVED_BY, isFor, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
@@ -162,6 +163,7 @@ const movementsOf = (
       `SELECT min(m.id) AS movement_id, min(${time}) AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
          coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location,
+         (SELECT ${personNameSql('u')} FROM users u WHERE u.id = m.adjusted_by) AS staff_name,
          m.reason, sum(${change}) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(${change}) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
@@ -272,6 +274,7 @@ export const STOCK_REPORTS = {
   shrinkage: (scope) => ({
     rows: lossesOf(scope).map((row) => ({
       ...row,
+      reason: row.reason || row.adjustment_type,
       quantity: -row.quantity,
       estimated_cost_value_cents: Math.abs(row.estimated_cost_value_cents),
     })),

@@ -87,6 +87,7 @@ export function phoneLines(row: JsonRecord): { title: string; meta: string } {
     firstSet(row, 'product'),
     firstSet(row, 'bucket age_label adjustment_type type status channel'),
     firstSet(row, 'supplier_name'),
+    firstSet(row, 'staff_name'),
     // Of goods, where they lay: the outlet only says who filed their movement.
     source && destination
       ? `${textOf(source)} → ${textOf(destination)}`

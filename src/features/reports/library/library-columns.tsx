@@ -7,6 +7,7 @@ import type { LibraryReportState } from './use-library-report.ts';
 
 const WIDTHS: Record<string, number> = {
   store_name: 180,
+  staff_name: 112,
   sku: 90,
   hour: 80,
   amount_cents: 140,
@@ -35,6 +36,8 @@ export function libraryColumns(reportId: string, { data, currency, money }: Answ
     const isFigure = isFigureField(field, rows);
     // What was sold may be said in many units.
     const wraps = isCountOfGoods(field);
+    // In a narrow column "1,500 sachets" parts before its word, not within.
+    const isOneCount = (text: string) => wraps && !text.includes('·');
     function render(row: JsonRecord) {
       const cents = cellCents(field, row);
       if (cents !== null) return <Money cents={cents} currency={currency} weight="semiBold" />;
@@ -45,7 +48,7 @@ export function libraryColumns(reportId: string, { data, currency, money }: Answ
           numeric={isFigure}
           weight={index === 0 ? 'semiBold' : undefined}
         >
-          {withUnbrokenFigures(text)}
+          {isOneCount(text) ? text : withUnbrokenFigures(text)}
         </Text>
       );
     }

@@ -23,6 +23,7 @@ const LABELS: Record<string, string> = {
   estimated_value_cents: 'At price',
   adjustment_type: 'Movement',
   location: 'Place',
+  staff_name: 'By',
   aging_method: 'Method',
   moq_cents: 'Minimum order',
   avg_order_cents: 'Average order',

@@ -204,7 +204,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     title: 'Shrinkage',
     description: 'Damage, loss and short counts',
     icon: 'trending-down-outline',
-    columns: 'product date location adjustment_type reason quantity estimated_cost_value_cents',
+    columns: 'product date location staff_name reason quantity estimated_cost_value_cents',
     figures: 'estimated_cost_value_cents',
   },
   transfers: {
