@@ -223,10 +223,10 @@ export const deviceRoutes = described(deviceCalls, {
 
   'GET /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_RIGHT, (call) => {
     const { pack, left_by: user_id } = found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup');
-    // Its rows come without a proof, and whoever has left it could have written them.
-    for (const { id } of asRecords(asRecord(pack).queue))
-      if (user_id && firstText(id)) save(call.cloud, 'unproven_rows', { id, user_id });
-    return { pack: asRecord(pack) };
+    // Its rows come without a proof, and whoever has left it could have written them. So none is given back that isn't noted.
+    const queue = asRecords(asRecord(pack).queue).filter(({ id }) => id && id === firstText(id));
+    if (user_id) for (const { id } of queue) save(call.cloud, 'unproven_rows', { id, user_id });
+    return { pack: { ...asRecord(pack), queue } };
   }),
 
   'PUT /stores/:storeId/devices/:deviceId/push-token': atOutlet(ANY_MEMBER, (call) => {

@@ -82,3 +82,13 @@ test.each<[string, () => ReturnType<typeof inHisName>[], ('akosua' | 'kwabena')[
     expect(await clearing()).toEqual(['cleared', [expect.stringContaining('1,600.00 from Akua')]]);
   },
 );
+
+test('a row that is written otherwise than tills do is not restored', async () => {
+  await (await cloud.signIn('akosua')).push(cheque('pending'));
+  const pack = await packOf(storeId, [clear(), { ...clear(), id: ' blank' }]);
+  const [first, ...others] = pack.queue;
+  await writeCloudCopy({ ...pack, queue: [JSON.stringify(first) as unknown as object, ...others] });
+  await rebuildDatabase();
+  await openAs('kwabena');
+  expect(await clearing()).toEqual(['pending', []]);
+});
