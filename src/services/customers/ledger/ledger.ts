@@ -14,7 +14,7 @@ import { VOID_OF } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { markServerWins } from '#services/outbox/marks.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
-import { isInDoubt, SQL_WAITING } from '#services/outbox/rules.ts';
+import { SQL_WAITING, sqlSendable } from '#services/outbox/rules.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { BookScope } from '../books/scope.ts';
 import { type ChequeDetails, serializeChequeDetails } from '../cheques/details.ts';
@@ -96,11 +96,15 @@ export function recordCreditTransaction(
   });
 }
 
-/** Takes back a row that the cloud never took. False where it may have it: then only another row makes up for it. */
+/**
+ * Takes back a row that the cloud never took. False where it may have it: then only another row makes up for it. Whoever is
+ * told to send a row again can't know what became of an earlier try that nobody answered.
+ */
 export async function takeBackUnsentEntry(id: string, db: LocalDb): Promise<boolean> {
-  const where = `entity_type = 'credit_transactions' AND entity_id = ? AND ${SQL_WAITING}`;
+  const where = `entity_type = 'credit_transactions' AND entity_id = ? AND ${SQL_WAITING}
+    AND NOT (last_error IS NOT NULL AND ${sqlSendable()})`;
   const [entry, [unsent]] = [await getRow('credit_transactions', id, db), await selectOutboxRows(where, [id], db)];
-  if (!entry || !unsent || isInDoubt(unsent)) return false;
+  if (!entry || !unsent) return false;
   await markServerWins(unsent.id, null, db);
   await deleteRow('credit_transactions', id, db);
   await moveBalance(entry.customer_id, 0 - creditRowBalanceAmount(entry), nowIso(), db);

@@ -166,6 +166,23 @@ test.each([
   expect(await figures()).toEqual([-1, 0]);
 });
 
+test('a refused return keeps no store credit that the cloud has taken unheard, and then had no time for', async () => {
+  const saleId = await sell();
+  const first = await takeBack(saleId, 4, 'cash');
+  await sync();
+  await db.run('DELETE FROM transactions WHERE id = ?', [first]);
+  await takeBack(saleId, 3, 'store_credit');
+  const push = { path: '/sync/push' };
+  await cloud.addRule({ when: push, do: { drop: 'after' } });
+  await triggerForegroundSync();
+  const isBusy = { result: { success: false, error: 'Busy' } };
+  await cloud.addRule({ when: { ...push, entity_type: 'credit_transactions' }, do: isBusy });
+  await triggerForegroundSync();
+  await sync();
+  await newDevice();
+  expect(await figures()).toEqual([-1, 0]);
+});
+
 test('damaged goods leave the depot once, though a repair took the depot and a backup brings the return again', async () => {
   const depotId = (await getIsolationLocationId(storeId))!;
   const isolated = await readBalance(db, RICE, depotId);
