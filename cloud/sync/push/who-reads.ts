@@ -69,13 +69,12 @@ const OTHER_WORK: Record<string, [done: string, unnamed?: string]> = {
 function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
   const { db } = authored.cloud;
   const sent = sentRowOf(authored);
-  if (unnamed === 'an order') {
-    const id = saleIdOf(authored);
-    return id && `order #${orderNumber(id, null)}`;
-  }
-  if (unnamed === 'a product')
-    return firstText(db.get('products', firstText(sent.product_id, rowIdOf(authored)))?.name);
-  return firstText(db.get('customers', firstText(sent.customer_id, rowIdOf(authored)))?.name, sent.name);
+  // What was refused may name no record at all.
+  const recordId = firstText(sent.id, authored.entityId.split(':').at(-1));
+  if (!recordId) return null;
+  if (unnamed === 'an order') return `order #${orderNumber(firstText(sent.sale_id) ?? recordId, null)}`;
+  if (unnamed === 'a product') return firstText(db.get('products', firstText(sent.product_id, recordId))?.name);
+  return firstText(db.get('customers', firstText(sent.customer_id, recordId))?.name, sent.name);
 }
 
 /** A change by hand may name a sale too, but is stored without the word for one. */
