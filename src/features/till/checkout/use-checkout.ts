@@ -71,7 +71,7 @@ export function useCheckout(input: CheckoutInput) {
   // A charge that is under way can be finished even if the outlet has stopped taking its tender.
   const isChosen = chosen && (tenders.some(({ id }) => id === chosen) || chosen === charge?.method);
   const hasCash = cash.typed !== null || cash.picked !== null;
-  const usual = hasCash ? 'cash' : usualTender(tenders, canBook);
+  const usual = usualTender(tenders, canBook, hasCash);
   const tender = chosen === undefined ? usual : isChosen ? chosen : null;
 
   const taking = useTaking(payment, () => setError(null), follow);

@@ -123,13 +123,14 @@ test.each([
 });
 
 test.each([
-  ['deliver_later', true, 'cod'],
+  ['deliver_later', true, false, 'cod'],
   // Else cash that nobody has paid is a habit's press away.
-  ['deliver_later', false, null],
-  ['take_now', false, 'cash'],
-] as const)('an order to %s begins, with a network %s, with the tender %s', async (mode, canBook, tender) => {
+  ['deliver_later', false, false, null],
+  ['deliver_later', false, true, 'cash'],
+  ['take_now', false, false, 'cash'],
+] as const)('%s, with a network %s, cash typed %s: the tender is %s', async (mode, canBook, hasCash, tender) => {
   await persistStorePosPaymentOverride('adum', ['cash', 'cod'], []);
-  expect(usualTender(tendersForSale(await loadTenderPolicy('adum'), true, mode), canBook)).toBe(tender);
+  expect(usualTender(tendersForSale(await loadTenderPolicy('adum'), true, mode), canBook, hasCash)).toBe(tender);
 });
 
 test.each([

@@ -48,10 +48,14 @@ export function tendersForSale(policy: TenderPolicy, named: boolean, mode: Fulfi
 
 /**
  * What most customers do, until the cashier says otherwise: they pay where they get the goods. Where that can't be booked,
- * nobody has said that they pay now, so the list opens.
+ * nobody has said that they pay now, so the list opens. `hasCash`: an amount is typed already.
  */
-export function usualTender(offered: readonly PaymentMethod[], canBook: boolean): PaymentMethodId | null {
-  const usual = offered.some(({ id }) => id === 'cod') ? 'cod' : 'cash';
+export function usualTender(
+  offered: readonly PaymentMethod[],
+  canBook: boolean,
+  hasCash: boolean,
+): PaymentMethodId | null {
+  const usual = !hasCash && offered.some(({ id }) => id === 'cod') ? 'cod' : 'cash';
   return (usual === 'cash' || canBook) && offered.some(({ id }) => id === usual) ? usual : null;
 }
 
