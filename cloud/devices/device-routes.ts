@@ -13,6 +13,7 @@ import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can } from
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
 import { deviceProofOf, forgetSignIns, isProven, noteProof } from '../members/sign-ins.ts';
+import { noteUnproven } from '../sync/push/authors.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -225,7 +226,7 @@ export const deviceRoutes = described(deviceCalls, {
     const { pack, left_by: user_id } = found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup');
     // Its rows come without a proof, and whoever has left it could have written them. So none is given back that isn't noted.
     const queue = asRecords(asRecord(pack).queue).filter(({ id }) => id && id === firstText(id));
-    if (user_id) for (const { id } of queue) save(call.cloud, 'unproven_rows', { id, user_id });
+    if (user_id) for (const { id } of queue) noteUnproven(call.cloud, String(id), user_id);
     return { pack: { ...asRecord(pack), queue } };
   }),
 

@@ -4,6 +4,7 @@ import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Caller } from '../../core/call.ts';
 import type { Cloud } from '../../core/cloud.ts';
+import { save } from '../../core/rows.ts';
 import { digest, hasExpired, narrowToken, readNarrowed, readToken, signToken } from '../../core/signing.ts';
 import { denialOf, deviceKeyOf, isBlockedAt, isSameBusiness } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
@@ -90,6 +91,11 @@ export function authorProof(cloud: Cloud, caller: Actor, operation: Operation): 
   const own = ownTokens.get(caller) ?? signed(cloud, claimsFor(cloud, caller, cloud.deviceKey));
   ownTokens.set(caller, own);
   return narrowToken(claims ? String(operation.authorToken) : own, changeOf(operation));
+}
+
+/** Call with a row that comes without a proof, and who has sent it or left it in a backup. Whoever only signs in next has not. */
+export function noteUnproven(cloud: Cloud, id: string, user_id: string): void {
+  if (!cloud.db.get('unproven_rows', id)) save(cloud, 'unproven_rows', { id, user_id });
 }
 
 interface Author {

@@ -7,7 +7,6 @@ import { ADDRESSED_TABLES, type AddressedTable } from '../../core/audiences.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
 import { CLOUD_FAULT, invalid, RecordedRefusal, Refusal } from '../../core/refusal.ts';
-import { save } from '../../core/rows.ts';
 import { hasColumn } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
@@ -31,7 +30,7 @@ import { tellOfUncountedVans } from '../../stock/van-changes.ts';
 import { assertKnowsPlace, noteSetBack, placeAt, sendRows } from '../feed.ts';
 import { readPlace } from '../pull.ts';
 import { applyOperation, applyTogether, conflictOf, handlerOf } from './apply.ts';
-import { actorFor } from './authors.ts';
+import { actorFor, noteUnproven } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
 import { noteSent, withClockPutRight } from './made-at.ts';
 import { isRemoval, namedOutletId, type Operation, readOperations } from './operation.ts';
@@ -135,7 +134,7 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
     if (!handler || (!isDenied && code !== 'fulfillment_superseded')) return;
     if (isDenied) {
       sendStanding(call, operation);
-      if (!operation.authorToken) save(cloud, 'unproven_rows', { id: operation.id, user_id: caller.userId });
+      if (!operation.authorToken) noteUnproven(cloud, operation.id, caller.userId);
     }
     const tell = isDenied ? tellOfRefusedWork : tellOfDeliveredInVain;
     tell({ ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) });

@@ -9,7 +9,7 @@ import {
   COD_UNPAID_DELIVERY_MESSAGE,
   canOverrideCodDelivery,
 } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { omit, pick } from '../../core/input.ts';
 import { recordIn } from '../../core/known-rows.ts';
@@ -362,7 +362,10 @@ export const transactions: EntityHandler = {
     // Its till has taken cash that was not due.
     const isTold =
       sent.payment_status === 'completed' && caseCount(cloud.db.get('transactions', id)) > caseCount(known);
-    return known && (isTold || settle) ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
+    // It may have changed since, or somebody has changed it in a backup of their till.
+    const isOther = known && !isReturn(known) && Number(sent.total_cents ?? known.total_cents) !== known.total_cents;
+    if (isOther) save(cloud, 'transactions', { id }, { above: firstNumber(sent.version), touch: true });
+    return known && (isTold || settle || isOther) ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
   },
 };
 

@@ -20,7 +20,7 @@ const { cloud, storeId, sync, setOnline } = useSyncedDevice('akosua');
 const cheque = (status: string) =>
   ledgerRow('cheque', -160_000, { ...AKUA, id: 'cheque', store_id: storeId, cheque_details: { status } });
 
-async function openAs(person: 'akosua' | 'kwabena') {
+async function openAs(person: 'akosua' | 'yaw' | 'kwabena') {
   await signInAs(person);
   await downloadAndBootstrapStore(storeId);
   await thawFrozenRows();
@@ -55,9 +55,10 @@ const inHisName = (operation: 'create' | 'update', entity_id: string, payload: o
 const clear = (entityId = 'cheque', more = {}) =>
   inHisName('update', entityId, { ...cheque('cleared').payload, ...more });
 
-test.each<[string, () => ReturnType<typeof inHisName>[], ('akosua' | 'kwabena')[]]>([
+test.each<[string, () => ReturnType<typeof inHisName>[], Parameters<typeof openAs>[0][]]>([
   ['whose till has tried to send it', () => [clear()], ['akosua', 'kwabena']],
   ['who does not sign in after the repair', () => [clear()], ['kwabena']],
+  ['who leaves the till to a colleague', () => [clear()], ['yaw', 'kwabena']],
   [
     // A till sends no edit ahead of the row that makes its record, and that one waits for him.
     'behind a row that has to wait',
@@ -80,6 +81,8 @@ test.each<[string, () => ReturnType<typeof inHisName>[], ('akosua' | 'kwabena')[
     await rebuildDatabase();
     for (const person of people) await openAs(person);
     expect(await clearing()).toEqual(['cleared', [expect.stringContaining('1,600.00 from Akua')]]);
+    const [told] = await cloud.rows('messages', { type: 'named_sales' });
+    expect(told?.subject).toContain('Akosua');
   },
 );
 
