@@ -153,14 +153,24 @@ async function forgetPaymentsOf(saleId: string): Promise<void> {
     WHERE id = '${ama}'; DELETE ${rows}`);
 }
 
+/** The cloud tells of the sale first, and of what was given beyond its total once it knows the payments. */
+const forgetWhatWasBeyond = (saleId: string) =>
+  db.exec(`UPDATE transactions SET metadata = json_remove(metadata, '$.creditDeposit', '$.debtCleared')
+    WHERE id = '${saleId}'`);
+
+const KEPT = { changeToCredit: true, newCredit: 10_500 };
+const CLEARED = { debtCleared: 10_500 };
+
 test.each([
-  ['stayed on the account', 0, { changeToCredit: true, newCredit: 10_500 }],
-  ['cleared an older debt', 10_500, { debtCleared: 10_500 }],
-])('what %s is handed back too when a sale is voided that came ahead of its payments', async (_, debt, tender) => {
+  ['stayed on the account', 'came ahead of its payments', 0, KEPT, forgetPaymentsOf],
+  ['cleared an older debt', 'came ahead of its payments', 10_500, CLEARED, forgetPaymentsOf],
+  ['stayed on the account', 'does not tell of it yet', 0, KEPT, forgetWhatWasBeyond],
+  ['cleared an older debt', 'does not tell of it yet', 10_500, CLEARED, forgetWhatWasBeyond],
+])('what %s is handed back too when a sale is voided that %s', async (_, __, debt, tender, forget) => {
   if (debt > 0) await recordCreditTransaction(ama, storeId, debt, 'debit');
   const saleId = await sell(1, 20_000, tender);
   await sync();
-  await forgetPaymentsOf(saleId);
+  await forget(saleId);
   expect(await voidSaleWithAccount(saleId)).toMatchObject({ back: { cash: 20_000 }, keptCents: 0, owesCents: debt });
   await sync();
   expect(await cloud.row('customers', ama)).toMatchObject({ credit_balance_cents: debt });

@@ -98,15 +98,15 @@ async function tenderOf(db: LocalDb, sale: Sale, money: SaleMoney, back: MoneyBa
   return resolveRefundTender({ sale: normalizeSaleSnapshot(quoteBasisOf(detail, money).sale), back });
 }
 
-/** Its parts are asked of the sale, not of the ledger, where debts that wait in Review at one till are one debt at others. */
-function reversalOf(sale: Sale, back: MoneyBack): VoidLedgerReversal {
+/** Its debts are asked of the sale, not of the ledger, where those that wait in Review at one till are one debt at others. */
+function reversalOf(sale: Sale, money: SaleMoney, back: MoneyBack): VoidLedgerReversal {
   const onAccount = back.owed + back.store_credit;
   const creditApplied = Math.min(creditAppliedCentsFromMetadata(sale.metadata), onAccount);
-  const { clearedCents, keptCents } = givenBeyond(sale);
   return {
     saleId: sale.id,
     newCredit: onAccount - creditApplied,
-    debtCleared: clearedCents + keptCents,
+    // As much as is handed back: the sale may not tell of it yet where its payments have arrived.
+    debtCleared: money.beyondCents,
     creditApplied,
   };
 }
@@ -134,7 +134,7 @@ async function planVoid(db: LocalDb, sale: Sale) {
     } satisfies VoidMoney,
     // What is kept of the cash comes back in by a payment.
     refundedBy: refundsBy(tender, back),
-    reversal: hasAccount ? reversalOf(sale, back) : { saleId: sale.id },
+    reversal: hasAccount ? reversalOf(sale, money, back) : { saleId: sale.id },
     credited: returns.filter((row) => refundsOf(row).store_credit),
     account,
   };
