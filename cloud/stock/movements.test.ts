@@ -555,6 +555,20 @@ test.each([
   },
 );
 
+test('goods of a refused return come and leave together, also where their coming has waited in Review', async () => {
+  await cashier.push(sale('sold', 5), ofSale('sold', -5));
+  const { undo, goods } = goodsBack.return('sold', ago(0));
+  await manager.push(undo, goods);
+  await cloud.advanceClock(HOUR_MS);
+  await count(200);
+  await cloud.advanceClock(HOUR_MS);
+  const came = returned(2, { timestamp: ago(0) });
+  expect(await areTaken(manager, returned(-2, { timestamp: ago(0) }))).toEqual([true]);
+  await cloud.advanceClock(HOUR_MS);
+  expect(await areTaken(manager, came)).toEqual([true]);
+  expect(await stock()).toBe(200);
+});
+
 test('goods left before they came back with a void or return, however late their till says so', async () => {
   for (const kind of ['void', 'return'] as const) {
     await cashier.push(sale(kind, 5));

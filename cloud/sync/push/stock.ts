@@ -236,8 +236,9 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   const change = known?.quantity_change ?? changeOf(authored);
   if (change === 0 || isOfSale(authored) === false) return at;
   const [reference_id, product_id] = [firstText(payload.reference_id), productIdOf(authored)];
+  const returnedId = returnedSaleOf(authored);
+  const moved = returnedId === null ? [] : cloud.db.where('inventory_adjustments', { reference_id, product_id });
   if (change < 0) {
-    const returnedId = returnedSaleOf(authored);
     const soldAt = noEarlierThanSold(cloud, reference_id, at);
     // What was taken home was paid for, and its till may have brought later sales first.
     const leftAt = isTakenHome(cloud, reference_id)
@@ -245,7 +246,6 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
       : noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
     // What leaves again with a return leaves as its like came in. But whoever may take goods back may have had them before a
     // colleague took back the same: then they leave as these came.
-    const moved = returnedId === null ? [] : cloud.db.where('inventory_adjustments', { reference_id, product_id });
     const cameAt = moved.find((row) => row.quantity_change > 0)?.created_at;
     const isRefused = cameAt && !cloud.db.get('transactions', reference_id) && mayDo(authored, TAKE_BACK);
     const backAt = cameAt && !isRefused ? cameAt : backSince(cloud, returnedId ?? reference_id, product_id, cameAt);
@@ -253,6 +253,9 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
     if (cameAt && !isRefused) return cameAt;
     return [leftAt, backAt ?? cameAt ?? leftAt].sort()[0] ?? leftAt;
   }
+  // The return was refused, and what came with it has waited in Review until it had left again.
+  const leftAgainAt = moved.find((row) => row.quantity_change === 0 - change)?.created_at;
+  if (leftAgainAt) return leftAgainAt;
   // Only who has packed an order, or may undo it, knows that some of it was back before.
   const hasTaken = () =>
     cloud.db.find('inventory_adjustments', { reference_id, adjusted_by: actor.userId }) !== undefined;
