@@ -185,6 +185,8 @@ describe('money on account', () => {
   test.each([
     { sent: allocation('p', 's', 3300), refused: { reason: 'allocation_rejected', code: 'ALLOCATION_OVER_ORDER' } },
     { sent: allocation('p', 's', 3100), refused: { code: 'ALLOCATION_OVER_PAYMENT' } },
+    // What a customer owes brings no money.
+    { sent: allocation('debt', 's', 100), refused: { code: 'ALLOCATION_OVER_PAYMENT' } },
     { sent: allocation('p', 'void', 100), refused: { code: 'ALLOCATION_ORDER_CANCELLED' } },
     { sent: allocation('p', 'later', 100), refused: { reason: 'allocation_parent_missing', retriable: true } },
     { sent: allocation('later', 's', 100), refused: { reason: 'allocation_parent_missing', retriable: true } },
@@ -202,10 +204,11 @@ describe('money on account', () => {
     await till.push(
       saleOnAccount('s', 1),
       saleOnAccount('void', 1, { payment_status: 'cancelled' }),
+      ledgerRow('debit', 3200, { id: 'debt' }),
       ledgerRow('payment', -3000, { id: 'p' }),
     );
     expect(await till.push(sent)).toMatchObject([{ success: false, ...refused }]);
-    expect((await akua()).credit_balance_cents).toBe(-3000);
+    expect((await akua()).credit_balance_cents).toBe(200);
   });
 
   test('of a void that two tills have reckoned differently the first stands, and the second hears of it', async () => {

@@ -67,7 +67,7 @@ function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amo
   const others = PAYMENT_SHARE_TABLES.flatMap((table) =>
     cloud.db.where(table, { credit_transaction_id: payment.id, deleted_at: null }),
   );
-  if (heldCents(others, 'applied', 'pending') + amount > Math.abs(payment.amount_cents)) {
+  if (heldCents(others, 'applied', 'pending') + amount > 0 - payment.amount_cents) {
     throw rejected('ALLOCATION_OVER_PAYMENT', 'Total allocated exceeds payment amount');
   }
 }
