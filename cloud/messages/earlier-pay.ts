@@ -11,6 +11,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { cameToSomething, visitText } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
+import { displayName } from '../members/members.ts';
 import type { InWords } from './earlier-figures.ts';
 import { type DatedWork, monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
 import { gather } from './gathered.ts';
@@ -52,7 +53,10 @@ export function tellOfWorkAfterwards(cloud: Cloud, worker: Worker, row: JsonReco
 
 /** What has changed of an order, if somebody is paid by that, and when it counts. */
 function changeOf(cloud: Cloud, before: Row<'sales'>, after: Row<'sales'>): [what: string, time: unknown] | null {
-  if (after.cashier_id !== before.cashier_id) return ['another seller of', before.placed_at];
+  if (after.cashier_id !== before.cashier_id) {
+    const [now, then] = [after, before].map(({ cashier_id }) => displayName(cloud, cashier_id));
+    return [`${now} in place of ${then} as the seller of`, before.placed_at];
+  }
   if (!after.visit_id) return null;
   const metadata = asRecord(cloud.db.get('transactions', after.id)?.metadata);
   const becomes = (words: WordGroup, column: 'fulfillment_status' | 'lifecycle_status') =>

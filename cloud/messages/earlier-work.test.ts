@@ -416,5 +416,6 @@ test.each([
   await rep.push(sale('order', 5, { ...AKUA, ...LATER }), ofSale('order', -5), delivered('order'));
   await pass(told * 31 * 24);
   await edit(rep, 'sales', 'order', { cashier_id: cashier.userId });
-  expect(await readBy(manager)).toEqual(Array(told).fill(expect.stringMatching(/another seller of #ORDER, ₵160.00$/)));
+  const line = 'Akosua Mensah in place of Yaw Darko as the seller of #ORDER, ₵160.00';
+  expect(await readBy(manager)).toEqual(Array(told).fill(expect.stringMatching(new RegExp(`: ${line}$`))));
 });
