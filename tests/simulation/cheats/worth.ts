@@ -263,7 +263,8 @@ export type Records = Map<string, Known>;
 export const records = (): Records =>
   new Map(
     db
-      .all<Known>(`SELECT sale_id AS id, NULL AS name, total(cents) AS figure FROM money_movements WHERE place <> 'account' GROUP BY 1
+      .all<Known>(`SELECT id, NULL AS name, 0 AS figure FROM sales
+        UNION ALL SELECT sale_id, NULL, total(cents) FROM money_movements WHERE place <> 'account' GROUP BY 1
         UNION ALL SELECT id, name, credit_balance_cents FROM customers
         UNION ALL SELECT p.id, name, total(quantity_change) FROM products p JOIN inventory_adjustments m ON product_id = p.id GROUP BY 1`)
       .map((record) => [record.id, record]),
