@@ -115,30 +115,25 @@ async function compareSales({ exportedAt, related: { transactions = [] } }: Resc
   };
 }
 
-/** A sale of which no upload of the pack tells is with the cloud, which knows best what it came to. */
-function asSent(pack: RescuePack) {
-  const unsent = new Set(
-    pack.queue
-      .filter(({ entity_type = '' }) => SALE_TYPES.includes(entity_type))
-      .map(({ entity_type = '', entity_id = '' }) => queueRecordId(entity_type, entity_id)),
+/** The sales of which its uploads tell. Of any other the cloud knows best what became of it, and the download brings it. */
+const unsentSalesOf = ({ queue }: RescuePack): ReadonlySet<string> =>
+  new Set(
+    queue.flatMap(({ entity_type = '', entity_id = '' }) =>
+      SALE_TYPES.includes(entity_type) ? queueRecordId(entity_type, entity_id) : [],
+    ),
   );
-  return (table: RelatedTable, row: JsonRecord): JsonRecord =>
-    (table === 'transactions' || table === 'sales') && !unsent.has(textOf(row.id))
-      ? { ...row, synced: 1, ...(table === 'transactions' && { upload_intent: 0 }) }
-      : row;
-}
 
 async function insertRelated(pack: RescuePack, isLater: boolean, db: LocalDb): Promise<number> {
   const { tables } = await introspectLocalSchema(db, { includeTables: RELATED.map(({ table }) => table) });
   const isLaterSale = await compareSales(pack, isLater, db);
-  const asStored = asSent(pack);
+  const unsentSales = unsentSalesOf(pack);
   let inserted = 0;
   for (const { table, column: key, ids } of RELATED) {
     for (const given of pack.related[table] ?? []) {
+      if (ids === 'sales' && !unsentSales.has(textOf(given[key]))) continue;
       const isNewer = ids === 'sales' ? isLaterSale(textOf(given[key])) : isLater && table !== 'customers';
       const verb = isNewer ? 'INSERT OR REPLACE' : 'INSERT OR IGNORE';
-      const facts = withFactsFromNotes(table, table === 'customers' ? { ...given, credit_balance_cents: 0 } : given);
-      const whole = asStored(table, facts);
+      const whole = withFactsFromNotes(table, table === 'customers' ? { ...given, credit_balance_cents: 0 } : given);
       const row = table === 'credit_transactions' ? await withResolvedStore(whole, pack.storeId, db) : whole;
       // The pack may be older than an update that dropped or renamed a column.
       const columns = Object.keys(tables[table]?.columns ?? {}).filter((column) => row?.[column] !== undefined);

@@ -36,7 +36,13 @@ test.each<[string, string, string, cents: number]>([
   await sync();
   const [known] = await sharedDb.all<JsonRecord>("SELECT * FROM transactions WHERE id = 'known'");
   const money = { subtotal_cents: 1000, total_cents: 1000, total_amount_cents: 1000 };
-  const transactions = [{ ...known, ...money, id, version: 1000, synced: 0, upload_intent: 1 }];
+  // Of another outlet, so that no download of this one would replace it.
+  const metadata = JSON.stringify({ type: 'return', refundedBy: { cash: 160_000 } });
+  const returned = { id: 'never', payment_ref: 'known', store_id: newSyncUuid(), total_cents: -160_000, metadata };
+  const transactions = [
+    { ...known, ...money, id, version: 1000, synced: 0, upload_intent: 1 },
+    { ...known, ...returned, total_amount_cents: -160_000 },
+  ];
   const waiting = queued(sale(uploadId, 1, { ...AKUA, ...money }), uploadId);
   await writeCloudCopy(await packOf(storeId, [waiting], { transactions }));
   await rebuildDatabase();
