@@ -12,7 +12,7 @@ import { moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, goodsOf, linesOf } from './lines.ts';
 import { takeOffDebt } from './off-the-debt.ts';
-import { evenOutCalledOffStock } from './order-stock.ts';
+import { evenOutCalledOffStock, holdToShelves } from './order-stock.ts';
 import { isExchange, isReturn, isVoided, returnedSaleId } from './returns.ts';
 import { tellOfMissing } from './short-pick.ts';
 import { letOverpaidWait } from './short-refund.ts';
@@ -75,6 +75,8 @@ export function evenOutReturn(cloud: Cloud, returnId: string | null, isDue = fal
   const awaited = cloud.db.get('awaited_goods', returnId);
   const refund = awaited && cloud.db.get('transactions', awaited.id);
   if (!refund || !isReturn(refund) || (awaited.due_at && !isDue)) return;
+  const moved = isDue ? cloud.db.where('inventory_adjustments', { reference_id: refund.id }) : [];
+  for (const movement of moved) if (movement.quantity_change < 0) holdToShelves(cloud, movement, refund);
   const [came, stoodIn] = [BY_TILL, STOOD_IN].map((sql) =>
     cloud.db.all<Goods>(sql, floorId(refund.store_id), refund.id),
   );

@@ -6,7 +6,18 @@ import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
-import { AKUA, change, LATER, movement, ofSale, RICE, returnOf, sale, voided } from '../testing/operations.ts';
+import {
+  AKUA,
+  change,
+  delivered,
+  LATER,
+  movement,
+  ofSale,
+  RICE,
+  returnOf,
+  sale,
+  voided,
+} from '../testing/operations.ts';
 
 const DAYS = 24;
 
@@ -335,4 +346,18 @@ test.each<[string, number, Moves]>([
   await pass(1);
   await manager.push();
   expect([await stock(), await stock(warehouse)]).toEqual(before);
+});
+
+test.each<[string, Moves]>([
+  ['one comes back', [[1]]],
+  ['fifty come into the warehouse, and as many leave the floor', [[50, warehouse], [-50]]],
+])('ahead of a return of one bag %s: one is back in the end', async (_, moves) => {
+  const before = [await stock(), await stock(warehouse)];
+  await rep.push(sale('order', 50, { ...LATER, ...AKUA }), ofSale('order', -50), delivered('order'));
+  const cause = { reference_type: 'return', reference_id: 'back', metadata: { originalTransactionId: 'order' } };
+  for (const [quantity, location_id] of moves) await rep.push(movement(quantity, { ...cause, location_id }));
+  await manager.push(returnOf('order', 1, { id: 'back' }));
+  await pass(1);
+  await manager.push();
+  expect([await stock(), await stock(warehouse)]).toEqual([Number(before[0]) - 49, before[1]]);
 });
