@@ -396,7 +396,7 @@ function assertNew(cloud: Cloud, store: Row<'stores'>, { transaction: given, lin
   assertNotKept(cloud, given.id, isReturn(given) ? returnedSaleId(given) : null);
   if (isShortRefund(given) && !isReturn(given)) throw conflict('This id belongs to another record.');
   if (!isShortRefund(given) && hasShippedGoods(cloud, given.id)) throw conflict('This id belongs to another record.');
-  freeMovedGoods(cloud, given.id, isReturn(given));
+  freeMovedGoods(cloud, given.id, isReturn(given) && !isShortRefund(given));
   if (isReturn(given)) {
     assertSoldHere(cloud, store.id, given);
     if (!isVoided(given)) assertReturnable(cloud, given, lines);

@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -36,6 +37,7 @@ import {
   returnOf,
   sale,
   saleOnAccount,
+  shortRefundOf,
   voided,
 } from '../testing/operations.ts';
 
@@ -145,12 +147,14 @@ describe('returns that never come', () => {
     },
   );
 
+  const refund = shortRefundIdForSale('order');
   test.each([
-    ['a return', () => returnOf('sold', 20, { id: 'back' }), []],
-    ['a sale', () => sale('back'), [20]],
-  ])('what leaves again with a return that never comes is lost, where %s has its id', async (_, made, expected) => {
+    ['a return', 'back', () => [returnOf('sold', 20, { id: 'back' })], []],
+    ['a sale', 'back', () => [sale('back')], [20]],
+    ['the refund of a short order', refund, () => [sale('order', 2, LATER), shortRefundOf('order', 1)], [20]],
+  ])('what leaves again with a return that never comes is lost, where %s has its id', async (_, id, made, expected) => {
     await cashier.push(sale('sold', 20), ofSale('sold', -20));
-    await manager.push(ofReturn('back', 20, 0), ofReturn('back', -20, 0), made());
+    await manager.push(ofReturn(id, 20, 0), ofReturn(id, -20, 0), ...made());
     expect(await lost()).toEqual(expected);
   });
 
