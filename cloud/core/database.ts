@@ -73,11 +73,17 @@ function writtenTableOf(sql: string): string | undefined {
   return writtenTables.get(sql);
 }
 
+interface Reader {
+  statement: StatementSync;
+  /** Of its columns. */
+  names: string[];
+}
+
 export class Database {
   readonly #sqlite: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
-  /** Of their columns. */
-  readonly #names = new Map<string, string[]>();
+  /** Those whose rows are read. */
+  readonly #readers = new Map<string, Reader>();
   /** What the running transaction has read or written, by table and key: a push asks for the same few rows again. */
   readonly #known = new Map<string, KnownRows>();
   /** How often each table was written to, and how often work was taken back. */
@@ -144,23 +150,20 @@ export class Database {
   }
 
   /** Its rows come as lists: an object that SQLite makes takes three times as long, and far longer to copy. */
-  #reading(sql: string): StatementSync {
-    this.#writeNewest();
-    const statement = this.#prepared(sql);
+  #reader(sql: string): Reader {
+    const known = this.#readers.get(sql);
+    if (known) return known;
+    const statement = this.#sqlite.prepare(sql);
     statement.setReturnArrays(true);
-    return statement;
-  }
-
-  #namesOf(sql: string, statement: StatementSync): string[] {
-    const names = this.#names.get(sql) ?? statement.columns().map(({ name }) => name);
-    this.#names.set(sql, names);
-    return names;
+    const reader = { statement, names: statement.columns().map(({ name }) => name) };
+    this.#readers.set(sql, reader);
+    return reader;
   }
 
   all<T>(sql: string, ...params: Params): T[] {
-    const statement = this.#reading(sql);
+    this.#writeNewest();
+    const { statement, names } = this.#reader(sql);
     const found = statement.all(...(params as SQLInputValue[])) as unknown as Stored[][];
-    const names = this.#namesOf(sql, statement);
     return found.map((values) => namedRow(names, values) as T);
   }
 
@@ -229,14 +232,16 @@ export class Database {
   }
 
   first<T>(sql: string, ...params: Params): T | undefined {
-    const statement = this.#reading(sql);
+    this.#writeNewest();
+    const { statement, names } = this.#reader(sql);
     const values = statement.get(...(params as SQLInputValue[])) as unknown as Stored[] | undefined;
-    return values && (namedRow(this.#namesOf(sql, statement), values) as T);
+    return values && (namedRow(names, values) as T);
   }
 
   /** The first column of every row. */
   column<T>(sql: string, ...params: Params): T[] {
-    const found = this.#reading(sql).all(...(params as SQLInputValue[])) as unknown as T[][];
+    this.#writeNewest();
+    const found = this.#reader(sql).statement.all(...(params as SQLInputValue[])) as unknown as T[][];
     return found.map(([value]) => value as T);
   }
 
@@ -324,9 +329,7 @@ export class Database {
   #rows(table: TableName, sql: string, values: Stored[]): StoredRow[] {
     this.#writeNewestOf(table);
     if (this.#depth > 0 && this.#isEmpty(table)) return [];
-    const statement = this.#prepared(sql);
-    statement.setReturnArrays(true);
-    const found = statement.all(...values) as unknown as [place: number, ...Stored[]][];
+    const found = this.#reader(sql).statement.all(...values) as unknown as [place: number, ...Stored[]][];
     // For a sorted answer SQLite makes a table of its own, which takes far longer than to find a few rows.
     if (found.length > 1) found.sort(([a], [b]) => a - b);
     return found.map((row) => makeRow(table, row as Stored[], 1));
