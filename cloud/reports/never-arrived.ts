@@ -17,8 +17,16 @@ const IS_SENT = "m.reference_type = 'transfer'";
 export const isFor = (m: string, reason: string) =>
   `coalesce(${m}.reason, '') GLOB '${reason} (*' AND ${m}.reference_type IS NOT 'count'`;
 
+const LEFT_FLOOR = 'Floor removal';
+
+/** Over a movement `m`: it takes goods from an outlet's floor into its isolation. */
+export const leftForIsolationSql = (m: string) => isFor(m, LEFT_FLOOR);
+
+/** The same of a movement's reason. */
+export const leftForIsolation = (reason: unknown): boolean => String(reason).startsWith(`${LEFT_FLOOR} (`);
+
 /** Into an outlet's isolation, or from there back to its floor. */
-const IS_SET_ASIDE = `(m.reference_type IS 'isolation_release' OR ${isFor('m', 'Floor removal')})`;
+const IS_SET_ASIDE = `(m.reference_type IS 'isolation_release' OR ${leftForIsolationSql('m')})`;
 
 export const neverArrivedSql = (cloud: Cloud) => `${IS_SENT} AND ${ARRIVED_BY} < '${cloud.nowIso()}'
   AND EXISTS (SELECT 1 FROM transfers sent WHERE sent.id = m.reference_id AND sent.status = 'shipped')`;

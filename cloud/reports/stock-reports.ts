@@ -7,7 +7,7 @@ import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/s
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
-import { ARRIVED_BY, isFor, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
+import { ARRIVED_BY, isFor, leftForIsolationSql, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
 
@@ -177,8 +177,6 @@ const movementsOf = (
     adjustment_type: labelOf(row.adjustment_type),
     reason: row.reason && stockReasonText(row.reason),
   }));
-
-const leftForIsolationSql = (m: string) => isFor(m, 'Floor removal');
 
 const sameDaySql = (other: string) => `${other}.product_id = m.product_id AND ${other}.store_id = m.store_id
   AND date(${other}.created_at) = date(m.created_at)`;

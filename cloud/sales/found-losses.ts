@@ -4,6 +4,7 @@
 import { quantityText } from '#lib/quantity.ts';
 import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { leftForIsolation } from '../reports/never-arrived.ts';
 import { floorId } from '../stock/locations.ts';
 import { TOLERANCE } from './lines.ts';
 import { askAbout } from './taken-for-orders.ts';
@@ -24,7 +25,7 @@ const isEarlier = ({ row, before }: Cloud['changes'][number]): boolean =>
   !before || String(before.created_at) > String(row.created_at);
 
 /** They are on record in the isolation, maybe by a later upload. */
-const isSetAside = ({ row }: Cloud['changes'][number]): boolean => String(row.reason).startsWith('Floor removal (');
+const isSetAside = ({ row }: Cloud['changes'][number]): boolean => leftForIsolation(row.reason);
 
 /** Call after each request. */
 export function tellOfFoundLosses(cloud: Cloud): void {
