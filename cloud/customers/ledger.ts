@@ -4,7 +4,7 @@ import { isCausedBy, type LedgerCause, tenderOfEntry } from '#lib/trade/money/le
 import { voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { movesBalanceSql, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { moveAside, remove, save, survivorId } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
@@ -109,18 +109,18 @@ export function freeOthersPayments(cloud: Cloud, saleId: string, customerId: str
       saveLedgerRow(cloud, { id, transaction_id: null });
 }
 
-const NOT_GIVEN = { debtCleared: undefined, creditDeposit: undefined };
-
 /**
- * What was given beyond a sale's total, as its payments tell. A till hands that back with a void, also where it has only the
- * sale so far, so no sale says more of it than that.
+ * What was given beyond a sale's total counts as its payments tell. A till hands that back with a void, also where it has only
+ * the sale so far.
  */
-export function givenBeyond(cloud: Cloud, saleId: string): JsonRecord {
-  // As `freeOthersPayments` has just asked of each new sale.
-  const rows = cloud.db.where('credit_transactions', { transaction_id: saleId }).filter((row) => !row.deleted_at);
+export function noteGivenBeyond(cloud: Cloud, saleId: string | null): void {
+  const sale = cloud.db.get('transactions', saleId);
+  if (!sale) return;
+  const rows = entriesNaming(cloud, sale.id);
   const centsOf = (cause: LedgerCause) =>
-    sumBy(rows, (row) => (isCausedBy(row, cause) ? nonNegativeCents(0 - row.amount_cents) : 0));
-  return rows.length > 0 ? { debtCleared: centsOf('debts_cleared'), creditDeposit: centsOf('change_kept') } : NOT_GIVEN;
+    sumBy(rows, (row) => (isCausedBy(row, cause) ? nonNegativeCents(0 - row.amount_cents) : 0)) || undefined;
+  const given = { debtCleared: centsOf('debts_cleared'), creditDeposit: centsOf('change_kept') };
+  save(cloud, 'transactions', { id: sale.id, metadata: { ...asRecord(sale.metadata), ...given } });
 }
 
 /** Their sale comes after the payment that it tells of. Answers those that are known only now. */

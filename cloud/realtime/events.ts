@@ -52,6 +52,12 @@ function paymentChanges({ data }: Seen, { cloud }: Context): JsonRecord {
   };
 }
 
+/** Its payments may have told more of it in the same commit, and a till can lose its line before it asks again. */
+function newTransaction({ data, stamp }: Seen, { cloud }: Context): CloudEvent[] {
+  const metadata = asRecord(cloud.db.get('transactions', String(data.id))?.metadata);
+  return [['transaction:created', { ...stamp, changes: { ...data, metadata } }]];
+}
+
 /**
  * Of the outlet's figure that was saved with this balance. One commit may move a product again, and with the last version
  * a till would take the figure in between for the newest.
@@ -110,7 +116,7 @@ const EVENTS: Partial<Record<TableName, (change: Seen, context: Context) => Clou
 
   transactions: (change, context) =>
     change.operation === 'create'
-      ? [['transaction:created', { ...change.stamp, changes: change.data }]]
+      ? newTransaction(change, context)
       : [['transaction:updated', { ...change.stamp, changes: paymentChanges(change, context) }]],
   sales: ({ data, stamp }) => [['sale:update', { ...stamp, changes: data }]],
   orders: ({ data, stamp, operation }, { cloud }) => {

@@ -2,7 +2,7 @@ import { io } from 'socket.io-client';
 import { expect, onTestFinished, test } from 'vitest';
 import { HOUR_MS, nowIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
-import { ledgerRow, movement, sale } from '../testing/operations.ts';
+import { AKUA, ledgerRow, movement, sale } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 
@@ -50,6 +50,22 @@ test("a push is told to the outlet's other devices, and to nobody else", async (
 
   await till.push(...Array.from({ length: 21 }, () => movement(-1)));
   expect(await neighbour.names()).toEqual(['inventory:bulk_update']);
+});
+
+test.each([
+  ['is on their account', [ledgerRow('payment', -500, { transaction_id: 'sold', cause: 'change_kept' })], 500],
+  ['is only said to be there', [], undefined],
+])('tills hear of a sale with the change that a customer has left, where it %s', async (_, payments, cents) => {
+  const [till, other] = [await cloud.signIn(), await cloud.signIn('kwabena')];
+  const { oplog_watermark } = await till.snapshot();
+  const { heard } = await listen(other);
+  await till.push(sale('sold', 1, { ...AKUA, metadata: { creditDeposit: 500 } }), ...payments);
+  const [, created] = (await heard()).find(([name]) => name === 'transaction:created') ?? [];
+  const { changes } = await till.pull(oplog_watermark);
+  const rows = changes.filter(({ table }) => table === 'transactions').map(({ data }) => data);
+  // A till may lose its line behind any part of the feed.
+  const first = payments.length > 0 ? rows[0] : rows.at(-1);
+  expect([created.changes, first].map(({ metadata }) => metadata.creditDeposit)).toEqual([cents, cents]);
 });
 
 test('each movement of one push is told with the version that the feed gives its figure', async () => {

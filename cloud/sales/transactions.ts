@@ -21,7 +21,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
-import { entriesNaming, freeOthersPayments, freeSaleId, givenBeyond } from '../customers/ledger.ts';
+import { entriesNaming, freeOthersPayments, freeSaleId } from '../customers/ledger.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
@@ -470,9 +470,7 @@ function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undef
       store_id: store.id,
       customer_id: survivorId(cloud, 'customers', before ? before.customer_id : firstText(sent.customer_id)),
       payment_status: isVoid ? 'cancelled' : (before?.payment_status ?? firstText(sent.payment_status) ?? 'completed'),
-      metadata: isSale
-        ? { ...metadata, ...delivered, ...stageMetadata(stage), ...(!before && givenBeyond(cloud, sent.id)) }
-        : metadata,
+      metadata: isSale ? { ...metadata, ...delivered, ...stageMetadata(stage) } : metadata,
     },
     { above: before && firstNumber(sent.version) },
   );

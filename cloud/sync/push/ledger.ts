@@ -27,8 +27,8 @@ import {
   cutCents,
   entriesNaming,
   freeSaleId,
-  givenBeyond,
   type LedgerRow,
+  noteGivenBeyond,
   saveLedgerRow,
 } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
@@ -495,12 +495,7 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   noteRefundOfPacked(cloud, saleId);
   giveLateDebtBack(cloud, row);
   if (isBeyondSale(row)) {
-    const given = cloud.db.get('transactions', row.transaction_id);
-    if (given)
-      save(cloud, 'transactions', {
-        id: given.id,
-        metadata: { ...asRecord(given.metadata), ...givenBeyond(cloud, given.id) },
-      });
+    noteGivenBeyond(cloud, row.transaction_id);
     letChangeGoBack(cloud, row);
   }
   letRowsOfVoidCount(cloud, row);

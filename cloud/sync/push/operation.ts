@@ -27,8 +27,6 @@ export interface Operation {
   authorToken: unknown;
   /** By how much the clock of its device runs ahead; below 0 where it is behind. */
   clockAheadMs: number;
-  /** The records that come in the same request. */
-  sentIds: ReadonlySet<string>;
   /** What has been found out of it, for its right is asked before it is applied. */
   found: Map<string, unknown>;
 }
@@ -72,7 +70,7 @@ export interface EntityHandler {
   apply(authored: AuthoredOperation): JsonRecord | undefined;
 }
 
-function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'found' | 'clockAheadMs'> {
+function readOperation(sent: JsonRecord): Omit<Operation, 'found' | 'clockAheadMs'> {
   const id = firstText(sent.id);
   if (!id) throw invalid('operations', 'Every operation needs an id.');
   const entityType = firstText(sent.entity_type) ?? '';
@@ -92,12 +90,11 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'found' | 
 
 /** `clockAheadMs` is the error of the device's clock as it sends. It may have been set since a change was made. */
 export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[] {
-  const operations = sent.map((each) => ({
+  return sent.map((each) => ({
     ...readOperation(each),
     clockAheadMs: errorThen(firstNumber(each.clock_ahead_ms), clockAheadMs, firstNumber(each.clock_set_ms) ?? 0),
+    found: new Map(),
   }));
-  const sentIds = new Set(operations.map(({ entityId }) => entityId.split(':').at(-1) ?? ''));
-  return operations.map((operation) => ({ ...operation, sentIds, found: new Map() }));
 }
 
 /** By what was sent, which nobody changes. It goes into the answer and into its proof. */

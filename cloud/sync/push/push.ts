@@ -9,6 +9,7 @@ import { clockAheadOf } from '../../core/device-clock.ts';
 import { CLOUD_FAULT, invalid, RecordedRefusal, Refusal } from '../../core/refusal.ts';
 import { hasColumn } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
+import { noteGivenBeyond } from '../../customers/ledger.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
@@ -63,8 +64,18 @@ function sendStanding({ cloud, actor, caller }: WorkCall, operation: Operation):
   if (table === 'products' && isRemoval(operation)) send(OF_PRODUCT, 'product_id', id);
 }
 
+/** Of what a sale says here its payments may have been refused. */
+function checkGivenBeyond(cloud: Cloud, operations: Operation[]): void {
+  for (const { payload, entityId } of operations) {
+    const { id, metadata } = asRecord(payload.transaction);
+    const { debtCleared, creditDeposit } = asRecord(metadata);
+    if (debtCleared || creditDeposit) noteGivenBeyond(cloud, firstText(id, payload.id, entityId.split(':').at(-1)));
+  }
+}
+
 /** What tills have left out by now. Call last, as the same request may bring a debt and its payment. */
 function bookMissing(cloud: Cloud, operations: Operation[]): void {
+  checkGivenBeyond(cloud, operations);
   const paidByCredit = operations.filter(({ entityType }) => entityType === 'use_credit_allocations');
   const paidIds = new Set(paidByCredit.map(({ payload }) => String(payload.sale_id)));
   cloud.each(bookMissingDebts(cloud, paidIds), (id) => noteRefundOfPacked(cloud, id));
