@@ -470,17 +470,21 @@ test('whoever takes a delivery fee has it, also where it is raised, lowered or d
     [rep.userId, 1500],
     [manager.userId, 500],
   ]);
-  await edit(rep, 'sales', 'order', {
+  // A Sales Rep sees none of a colleague's orders, and hands back only what they took there.
+  expect(await areTaken(rep, fee({ shipping_cents: 0, delivery_payment_status: 'collected' }))).toEqual([false]);
+  expect(await areTaken(rep, fee({ shipping_cents: 500, delivery_payment_status: 'collected' }))).toEqual([true]);
+  await edit(manager, 'sales', 'order', {
     delivery_settlement: 'courier_direct',
     delivery_payment_status: 'not_applicable',
   });
   expect(held()).toEqual([
     [rep.userId, 1500],
     [manager.userId, 500],
-    [rep.userId, -2000],
+    [rep.userId, -1500],
+    [manager.userId, -500],
   ]);
   // Nothing is left of it to go back.
   await edit(rep, 'sales', 'order', { ...collected, shipping_cents: -100_000 });
-  expect(held()).toHaveLength(3);
+  expect(held()).toHaveLength(4);
   expect(inDrawer('order')).toBe(0);
 });

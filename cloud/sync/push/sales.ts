@@ -1,4 +1,5 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
+import { feesTakenSince } from '#lib/trade/money/delivery-fees.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { IN_CASH, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
@@ -9,7 +10,7 @@ import {
   COD_UNPAID_DELIVERY_MESSAGE,
   canOverrideCodDelivery,
 } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { omit, pick } from '../../core/input.ts';
 import { recordIn } from '../../core/known-rows.ts';
@@ -372,6 +373,16 @@ export const transactions: EntityHandler = {
 const STAGE_FIELDS = ['cashier_id', 'fulfillment_status', 'fulfillment_batch_id', 'fulfillment_visit_id'];
 const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_payment_status', 'expected_delivery_at'];
 
+/** Sales Reps see only their own orders. Of another one they give back no more of the delivery fee than they have taken. */
+function givesOthersFeeBack({ cloud, actor, payload }: AuthoredOperation, id: string): boolean {
+  const sale = cloud.db.get('sales', id);
+  if (!sale || sale.cashier_id === actor.userId) return false;
+  const after = { ...sale, ...pick(payload, ['shipping_cents', 'delivery_payment_status']) };
+  const now = { at: null, by: actor.userId };
+  const { feesTaken = [] } = feesTakenSince(cloud.db.get('transactions', id)?.metadata, sale, after, now);
+  return sumBy(feesTaken, ({ by, cents }) => (by === actor.userId ? cents : 0)) < 0;
+}
+
 /** By what the row would change of the order. A payment only leaves a note on it. */
 const rightToOrder =
   (table: 'sales' | 'orders') =>
@@ -380,6 +391,8 @@ const rightToOrder =
     const metadata = asRecord(authored.payload.metadata);
     const changes = (fields: string[]) =>
       fields.some((field) => authored.payload[field] != null && authored.payload[field] !== stored[field]);
+    if (changes(DELIVERY_FIELDS) && givesOthersFeeBack(authored, rowIdOf(authored)))
+      return ["give back the delivery fee of a colleague's order", 'orders:read_all'];
     if (changes(STAGE_FIELDS) || metadata.shortPick) return FULFIL;
     if (changes(DELIVERY_FIELDS) || metadata.deliveryDateLocked) return EDIT_ORDER;
     return ['change orders', ...SALE_RIGHTS];
