@@ -255,8 +255,11 @@ test('who runs the outlet reads of orders that are called off or cut on a day wh
   await rep.pull();
   await rep.push(cut('a', ago(0)), cancelled('b', ago(0)));
   expect(await told()).toBeNull();
-  await rep.push(cut('c', ago(50)), cancelled('d', ago(50)));
-  expect(await told()).toEqual(['goods missing of #C, ₵160.00; cancellation of #D, ₵160.00']);
+  const sold = [1, 2, 3, 4, 5, 6].map((number) => sale(`sold ${number}`, 1, { created_at: ago(51) }));
+  await rep.push(...sold, cut('c', ago(50)), cancelled('d', ago(50)));
+  expect(await told()).toEqual([
+    expect.stringMatching(/^goods missing of #C, ₵160.00; cancellation of #D, ₵160.00; (sale [^;]+; ){5}and 1 more$/),
+  ]);
   // The first time counts.
   await rep.push(cut('a', ago(50), 2));
   const { shortPick } = (await cloud.row('transactions', 'a')).metadata;

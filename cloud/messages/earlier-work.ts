@@ -66,6 +66,9 @@ export interface DatedWork {
   takesOff?: boolean;
 }
 
+const LOWERED_PAY = 'lowered_pay';
+const lowersPay = ({ kind }: Gathered['news'][number]): boolean => kind === LOWERED_PAY;
+
 /** Call with what is done, by a call or an upload. Answers whether anybody had to be told. */
 export function tellOfEarlierWork(
   cloud: Cloud,
@@ -76,7 +79,8 @@ export function tellOfEarlierWork(
     isOfEarlierDay(cloud, store, time) || (takesOff && time !== null && time < monthBegan(cloud, store));
   const what = isEarlier && inWords();
   if (!what) return false;
-  const news = { kind: 'earlier_work', record_id: newSyncUuid(), store_id: store.id, user_id: userId };
+  const kind = takesOff ? LOWERED_PAY : 'earlier_work';
+  const news = { kind, record_id: newSyncUuid(), store_id: store.id, user_id: userId };
   // A till whose uploads had failed for weeks brings all of them at once.
   if (cloud.isUpload && time) gather(cloud, { ...news, at: time, words: what }, 0);
   else tellOfWork(cloud, { store_id: store.id, by: userId, at: time, line: what });
@@ -92,18 +96,18 @@ function tellOfWork(cloud: Cloud, deed: { store_id: string; by: string; at?: str
   });
 }
 
-/** The rest of a day is in its reports. */
+/** The rest of a day is in its reports, but who opens them once people were paid? What takes something off is always named. */
 const MOST_OF_A_DAY = 5;
 
 /** A line for each day. */
 export function tellOfWorkByDay(cloud: Cloud, { store, by, news }: Gathered): void {
   const store_id = store.id;
   for (const [day, sent] of Map.groupBy(news, ({ at }) => formatStoreDate(at, store.timezone))) {
-    const said = sent.slice(0, MOST_OF_A_DAY).map(({ words }) => words);
+    const [lowered, others] = [sent.filter(lowersPay), sent.filter((each) => !lowersPay(each))];
+    const said = [...lowered, ...others.slice(0, MOST_OF_A_DAY)].map(({ words }) => words);
     const rest = sent.length > said.length ? `; and ${sent.length - said.length} more` : '';
     const line = said.join('; ') + rest;
-    const [first, ...others] = sent;
-    tellOfWork(cloud, { store_id, by, ...(others.length > 0 ? { line: `${day}: ${line}` } : { at: first?.at, line }) });
+    tellOfWork(cloud, { store_id, by, ...(sent.length > 1 ? { line: `${day}: ${line}` } : { at: sent[0]?.at, line }) });
   }
 }
 

@@ -90,6 +90,7 @@ function tellWhatIsDue(cloud: Cloud): void {
   tellGathered(cloud, {
     ...EARLIER_DAYS,
     earlier_work: tellOfWorkByDay,
+    lowered_pay: tellOfWorkByDay,
     unpaid_goods: tellOfUnpaidGoods,
     agreed_prices: tellApprover,
     sold_before: noteSoldBefore,
