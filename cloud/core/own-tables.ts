@@ -364,6 +364,9 @@ export const sale_tenders = table({
   sharedIndex('idx_voids_awaited', 'void_due_at', 'void_due_at IS NOT NULL'),
 );
 
+/** What was told of orders that were packed as they had been, as `order:what`: a till may ask again. */
+export const told_of_orders = table({ id: key });
+
 /** Ids that only rows of this order may have. */
 export const kept_ids = table({ id: key, sale_id: text });
 

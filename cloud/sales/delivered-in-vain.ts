@@ -5,6 +5,7 @@ import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
@@ -20,9 +21,9 @@ export function tellInVain(
   { id, store_id }: Sale,
   { by, at, what }: { by: string | null; at: string; what: string },
 ): void {
-  const line = `order #${orderNumber(id, null)}, ${what}`;
-  // A till that has not heard the answer asks again.
-  if (cloud.db.where('messages', { store_id, type }).some(({ body }) => body.includes(line))) return;
+  const told = { id: `${id}:${what}` };
+  if (cloud.db.get('told_of_orders', told.id)) return;
+  save(cloud, 'told_of_orders', told);
   const name = displayName(cloud, by);
   const deed = {
     store_id,
@@ -31,7 +32,7 @@ export function tellInVain(
     subject: `Called off or changed, but packed by ${name}`,
     body: `${name} had no network, and packed these orders as they were before they were called off or changed. Stock and accounts go by what they are now. Please ask the customers what they have. What is too much or still lies packed goes back on the shelf, or is rung up once more. What is missing is brought to them, or taken back with a return.`,
     at,
-    line,
+    line: `order #${orderNumber(id, null)}, ${what}`,
   };
   // Nobody has done anything wrong, and whoever packs may be the only one who runs the outlet.
   tellOf(cloud, deed, leadersOf(cloud, store_id));

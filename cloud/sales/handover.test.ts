@@ -46,15 +46,17 @@ test('an order that is to be paid at the door is handed over unpaid only where a
   expect(await areTaken(rep, delivered('unpaid', { cod_delivery_override }))).toEqual([true]);
 });
 
-test('whoever runs the outlet reads that a called off order was delivered all the same, once', async () => {
-  await cashier.push(sale('order', 2, { ...AKUA, ...LATER }));
-  await manager.push(operation('order_cancellations', { sale_id: 'order', reason: 'Not needed' }));
-  for (const _ of 'ab')
-    expect(await areTaken(rep, change('order', { fulfillment_status: 'packed' }), delivered('order'))).toEqual([
-      false,
-      false,
-    ]);
-  expect(await readBy(manager)).toEqual([expect.stringMatching(/: order #ORDER, called off, ₵64.00$/)]);
+test('whoever runs the outlet reads once of each called off order that was delivered all the same', async () => {
+  // Their numbers are one.
+  const ids = ['12345678-1', '12345678-2'];
+  for (const id of ids) {
+    await cashier.push(sale(id, 2, { ...AKUA, ...LATER }));
+    await manager.push(operation('order_cancellations', { sale_id: id, reason: 'Not needed' }));
+    for (const _ of 'ab')
+      expect(await areTaken(rep, change(id, { fulfillment_status: 'packed' }), delivered(id))).toEqual([false, false]);
+  }
+  const [told] = await readBy(manager);
+  expect(told?.match(/: order #12345678, called off, ₵64.00(?=\n|$)/g)).toHaveLength(2);
 });
 
 test('whoever runs the outlet reads that a called off order lies packed, unless that was known', async () => {
