@@ -86,10 +86,14 @@ describe('goods missing', () => {
     return (await manager.succeed('GET', path)).totals.booked_cents;
   };
 
-  test.each([false, true])('nobody says that beforehand (tries to: %s)', async (isForetold) => {
+  test.each([
+    ['nothing', null],
+    ['that its packer will look', []],
+    ['that a line will be missing', [{ itemId: 'any' }]],
+  ])('nobody says that beforehand, whose order says of it %s', async (_, foretold) => {
     await pass(50);
     const decidedAt = toIso(cloud.cloud.now() + 100);
-    const metadata = { ...LATER.metadata, ...(isForetold && { shortPick: { lines: [], decidedAt } }) };
+    const metadata = { ...LATER.metadata, ...(foretold && { shortPick: { lines: foretold, decidedAt } }) };
     await rep.push(visit('visit'), sale('order', 900, { ...AT_DOOR, ...AKUA, visit_id: 'visit', metadata }));
     await pass(30 * 24);
     const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }];
@@ -98,15 +102,17 @@ describe('goods missing', () => {
     expect([await bookedOn(30 * 24), await bookedOn(0)]).toEqual([2_880_000, -2_880_000]);
   });
 
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+
   test.each([
-    ['nothing of it', { assignedTo: null }],
-    ['that nothing was', { shortPick: null }],
-  ])('what was missing comes off when somebody found that out, though its rep says %s later', async (_, metadata) => {
+    ['nothing of it', () => [{ assignedTo: null }]],
+    ['that nothing was', () => [{ shortPick: null }]],
+    ['that it was weeks ago', () => [{ shortPick: { lines: [] } }, { shortPick: { lines, decidedAt: ago(29 * 24) } }]],
+  ])('what was missing comes off when somebody found that out, though its rep says %s later', async (_, later) => {
     await rep.push(visit('visit'), sale('order', 900, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }));
     await pass(30 * 24);
-    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
     await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }));
-    await rep.push(change('order', { metadata }));
+    for (const metadata of later()) await rep.push(change('order', { metadata }));
     expect([await bookedOn(30 * 24), await bookedOn(0)]).toEqual([2_880_000, -2_876_800]);
   });
 });

@@ -13,7 +13,7 @@ import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfil
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import { recordIn } from '../core/known-rows.ts';
@@ -28,7 +28,7 @@ import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
 import { freeOthersRows } from '../stores/own-records.ts';
 import { mayHaveAccount } from './account-debts.ts';
 import { assertNotKept, keepIds } from './kept-ids.ts';
-import { saveLines } from './lines.ts';
+import { hasShortPickDecision, saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
@@ -110,10 +110,6 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
   );
   const merged: JsonRecord = { ...before, ...after };
   if (before.source || after.source) merged.source = { ...asRecord(before.source), ...asRecord(after.source) };
-  // Whoever packs it again may find more, but its rep is paid less from the first time on.
-  const { decidedAt, lines } = asRecord(before.shortPick);
-  if (decidedAt && asRecords(lines).length > 0 && after.shortPick)
-    merged.shortPick = { ...asRecord(after.shortPick), decidedAt };
   // It tells of one payment, and no till that sends the order back tells of another.
   delete merged.cash_paid_cents;
   const isConfirmedAnew = String(after.deliveryDateUpdatedAt ?? '') > String(before.deliveryDateUpdatedAt ?? '');
@@ -216,10 +212,19 @@ function leftAtTill(sale: Transaction): number {
   return sale.total_cents - creditCents - moneyCents;
 }
 
+/** Whoever packs an order again may find more, but its rep is paid less from the first time on. */
+function asFirstPacked(cloud: Cloud, before: Transaction, details: JsonRecord): JsonRecord {
+  const { decidedAt } = asRecord(asRecord(before.metadata).shortPick);
+  return details.shortPick && decidedAt && hasShortPickDecision(cloud, before.id)
+    ? { ...details, shortPick: { ...asRecord(details.shortPick), decidedAt } }
+    : details;
+}
+
 /** What was taken home at the till is never packed, and what was paid for there is not paid by card again. */
 export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
   const details = asRecord(sent);
-  if (!before || !isTakenHome(cloud, before.id)) return details;
+  if (!before) return details;
+  if (!isTakenHome(cloud, before.id)) return asFirstPacked(cloud, before, details);
   const isPaidTwice =
     isClosedAtTill(cloud, before.id) && (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
   return omit(details, isPaidTwice ? ['shortPick', 'card_paid_cents'] : ['shortPick']);
