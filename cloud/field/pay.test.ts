@@ -812,3 +812,21 @@ test('who has sent a cheque that a colleague took on their visit as taken on ano
   expect((await cloud.row('credit_transactions', 'taken')).visit_id).toBe('own');
   expect(await readBy(manager)).toEqual([expect.stringMatching(/cheque #TAKEN/i)]);
 });
+
+test.each([
+  ['what it was sold for', 3200, 3200],
+  ['what it costs without a coupon', 3200, 2880],
+  ['fifty thousand cedis', 5_000_000, 3200],
+])('a focus product brings what was paid for it, where its line says %s', async (_, subtotal_cents, total_cents) => {
+  const month = ago(0).slice(0, 7);
+  const path = `/stores/${manager.storeId}/field-plan/product-targets`;
+  const broughtCents = async () =>
+    (await manager.succeed('GET', `${path}?month=${month}`)).data.products[0].progress.outlet_actual;
+  const products = [{ product_id: RICE, metric_type: 'revenue', target_value: 5_000_000 }];
+  await manager.succeed('PUT', path, { month, products });
+  const before = await broughtCents();
+  const { payload, ...sold } = sale('sold', 1, { ...AKUA, visit_id: 'visit', total_cents });
+  const items = payload.items.map((line) => ({ ...line, subtotal_cents }));
+  await rep.push(visit('visit'), { ...sold, payload: { ...payload, items } });
+  expect((await broughtCents()) - before).toBe(total_cents);
+});

@@ -198,12 +198,16 @@ export const datedMoneySql = (
     })
     .join(' UNION ALL ');
 
+/** Of what its lines cost, so much was paid for a sale `s`: a coupon takes its share off each. */
+const PAID_SHARE = `min(1, COALESCE(1.0 * s.total_cents / (SELECT NULLIF(SUM(own.subtotal_cents), 0)
+  FROM sale_items own WHERE own.sale_id = s.id AND own.deleted_at IS NULL), 1))`;
+
 // e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', isThen: () => 'TRUE' }
 // e.g. products = '(?2)'
 
 /** How much of each of the `products`, a list in SQL, was handed over, less what was taken back. */
 export const productsSoldSql = (asked: Parameters<typeof datedMoneySql>[0], products: string): string => `
-  SELECT line.product_id AS productId, TOTAL(money.sign * ${soldCentsSql('s')}) AS revenue,
+  SELECT line.product_id AS productId, TOTAL(money.sign * round(${PAID_SHARE} * ${soldCentsSql('s')})) AS revenue,
     TOTAL(money.sign * ${soldQuantitySql('s', 'COALESCE(line.base_quantity, line.quantity, line.selected_quantity)')}) AS units
   FROM (${datedMoneySql(asked, 'van')}) money JOIN sales s ON s.id = money.saleId
     JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
