@@ -200,7 +200,7 @@ const IS_ISOLATED = `(${leftForIsolationSql('m')}
  * moved for one: whoever packs, or puts back, may have been put right. What goes from the floor to isolation may yet come back.
  */
 export const IS_LOSS = `CASE WHEN m.reference_type IN ${OF_SALE.list}
-  THEN NOT EXISTS (SELECT 1 FROM transactions sale WHERE sale.id = m.reference_id)
+  THEN m.reference_type <> 'return' AND NOT EXISTS (SELECT 1 FROM transactions sale WHERE sale.id = m.reference_id)
   ELSE (m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list}) AND NOT ${IS_ISOLATED} END`;
 
 const missedSql = (field: string) => `(SELECT value ->> '${field}' FROM json_each(@missing) WHERE key = m.id)`;

@@ -85,7 +85,9 @@ test('a return gives the store credit that it says it gave, and its goods come b
   expect(await back('too much', 'store_credit', -64_000)).toBe(-6400);
   expect(await back('honest', 'store_credit', -6400)).toBe(-12_800);
   const again = movement(2, { reference_type: 'return', reference_id: 'honest' });
-  expect(await areTaken(cashier, again)).toEqual([false]);
+  await cashier.push(again);
+  await pass(1);
+  await cashier.push();
   expect(await stock()).toBe(before - 9);
 });
 

@@ -7,7 +7,6 @@ import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
-import type { Row } from '../core/tables.ts';
 import { floorId } from '../stock/locations.ts';
 import {
   isPutRight,
@@ -222,21 +221,19 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { taken
 
 /**
  * A sale carries nothing from one place to another: what came back to a shelf that had not given as much goes on to where it is
- * missing. Call with whatever somebody has just moved for it, and for a return once its till has said all.
+ * missing. Call with whatever somebody has just moved for it.
  */
-export function holdToShelves(cloud: Cloud, movement: Movement, refund?: Row<'transactions'>): void {
-  const { reference_id, product_id, created_at } = movement;
+export function holdToShelves(cloud: Cloud, { reference_id, product_id, created_at }: Movement): void {
   const sale = cloud.db.get('sales', reference_id);
-  const owner = sale ?? refund;
-  if (!owner) return;
-  const moved = movedFor(cloud, owner).filter((row) => row.product_id === product_id);
+  if (!sale) return;
+  const moved = movedFor(cloud, sale).filter((row) => row.product_id === product_id);
   const shelves = [...Map.groupBy(moved, ({ location_id }) => location_id)].map(([location, rows]) => ({
     location,
     change: withoutDust(sumBy(rows, (row) => row.quantity_change)),
   }));
   const carried = Math.min(...[1, -1].map((sign) => sumBy(shelves, ({ change }) => Math.max(0, sign * change))));
-  const reason = sale && isCalledOff(sale) ? PUT_RIGHT.calledOff : PUT_RIGHT.changed;
-  const cause = { product_id, reason, reference_type: sale ? 'sale' : 'return', reference_id: owner.id } as const;
+  const reason = isCalledOff(sale) ? PUT_RIGHT.calledOff : PUT_RIGHT.changed;
+  const cause = { product_id, reason, reference_type: 'sale', reference_id: sale.id } as const;
   for (const sign of [1, -1]) {
     let left = carried;
     for (const { location, change } of shelves) {

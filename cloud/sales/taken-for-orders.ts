@@ -28,14 +28,14 @@ type Movement = Row<'inventory_adjustments'>;
 
 const idOf = (saleId: string, userId: string | null): string => `${saleId}:${userId ?? ''}`;
 
-/** A return is no sale, but has its transaction too. */
-const hasCome = (cloud: Cloud, id: string | null): boolean => cloud.db.get('transactions', id) !== undefined;
-
-/** What the seller has handed over the counter left with its customer. The sale itself may still be on its way. */
+/**
+ * What the seller has handed over the counter left with its customer. The sale itself may still be on its way. Goods of a return
+ * are what that says.
+ */
 function isNothingToExplain(cloud: Cloud, movement: Movement): boolean {
   const { reference_id, reference_type } = movement;
   const sale = cloud.db.get('sales', reference_id);
-  if (!sale) return !OF_SALE.includes(reference_type);
+  if (!sale) return reference_type === 'return' || !OF_SALE.includes(reference_type);
   return isCalledOff(sale) || (sale.cashier_id === cloud.userId && isTakenHome(cloud, sale.id));
 }
 
@@ -147,9 +147,7 @@ function tellOfTaken(
   const isOrder = sale !== undefined && !isTakenHome(cloud, sale_id);
   const tooMuch = goodsOf(cloud, sale_id);
   const reason = !sale
-    ? hasCome(cloud, sale_id)
-      ? `return ${number}, with which they did not come`
-      : `sale ${number}, which has never come`
+    ? `sale ${number}, which has never come`
     : isOrder
       ? `order ${number}${tooMuch.length > 0 ? ', which does not hold so many' : after}`
       : `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`;

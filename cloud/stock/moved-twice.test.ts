@@ -148,14 +148,38 @@ describe('returns that never come', () => {
   );
 
   const refund = shortRefundIdForSale('order');
+  const { warehouseId } = DEMO_BUSINESS;
   test.each([
-    ['a return', 'back', () => [returnOf('sold', 20, { id: 'back' })], []],
-    ['a sale', 'back', () => [sale('back')], [20]],
-    ['the refund of a short order', refund, () => [sale('order', 2, LATER), shortRefundOf('order', 1)], [20]],
-  ])('what leaves again with a return that never comes is lost, where %s has its id', async (_, id, made, expected) => {
+    ['nobody has', 'never', () => []],
+    ['a sale has', 'back', () => [sale('back')]],
+    ['the refund of a short order has', refund, () => [sale('order', 2, LATER), shortRefundOf('order', 1)]],
+  ])(
+    'a return that never comes brings no goods, and carries none to another place, where %s its id',
+    async (_, id, made) => {
+      await rep.push(sale('sold', 20, { ...LATER, ...AKUA }), ofSale('sold', -20), delivered('sold'));
+      const held = [await stock(), await stock(warehouseId)];
+      const inWarehouse = ofReturn(id, 20, 0);
+      Object.assign(inWarehouse.payload, { location_id: warehouseId });
+      await rep.push(ofReturn(id, 20, 0), inWarehouse, ofReturn(id, -35, 0));
+      await manager.push(...made());
+      await pass(1);
+      await manager.push();
+      expect([await stock(), await stock(warehouseId), await lost()]).toEqual([...held, []]);
+    },
+  );
+
+  test('what is said to leave with a return before a count, and to come back after it, is still missed', async () => {
     await cashier.push(sale('sold', 20), ofSale('sold', -20));
-    await manager.push(ofReturn(id, 20, 0), ofReturn(id, -20, 0), ...made());
-    expect(await lost()).toEqual(expected);
+    const held = await stock();
+    await rep.push(ofReturn('never', -15, 0));
+    await pass(0.1);
+    await manager.push(
+      movement(0, { adjustment_type: 'recount', metadata: { counted_quantity: held - 15, counted_at: ago(0) } }),
+    );
+    await rep.push(ofReturn('never', 14.9, 0));
+    await pass(1);
+    await manager.push();
+    expect([await stock(), await lost()]).toEqual([held - 15, [15]]);
   });
 
   test('goods that came back with a return stay, whoever has counted since', async () => {

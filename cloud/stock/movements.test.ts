@@ -63,9 +63,11 @@ const lost = () => reported('shrinkage');
 const restock = (quantity: number, more = {}) =>
   ofSale('voided', quantity, { adjustment_id: voidRestockId('voided', RICE), reference_type: 'void', ...more });
 
-const exchange = (saleId: string) => {
+const exchange = (saleId: string, condition = 'sellable') => {
   const metadata = { type: 'return', refundMethod: 'replacement' };
-  return returnOf(saleId, 5, { id: 'exchange', total_cents: 0, metadata });
+  const { payload, ...sent } = returnOf(saleId, 5, { id: 'exchange', total_cents: 0, metadata });
+  const items = payload.items.map((line) => ({ ...line, metadata: { condition } }));
+  return { ...sent, payload: { ...payload, items } };
 };
 
 const ofReturn = (quantity: number, more = {}) =>
@@ -142,8 +144,8 @@ test.each<[string, [PushedOperation, Outcome][], moved: number]>([
     ],
     0,
   ],
-  ['goods taken out in exchange for nothing', [[returned(-2), 'waits']], 0],
-  ['more goods brought back than were sold', [[returned(6), 'refused']], 0],
+  ['goods taken out in exchange for nothing', [[returned(-2), 'taken']], 0],
+  ['more goods brought back than were sold', [[returned(6), 'taken']], 0],
 ])('a cashier moves %s', async (_, rows, moved) => {
   const before = await stock();
   await cashier.push(sale('sold', 5));
@@ -177,7 +179,11 @@ test('goods move as what they are, and returned ones leave again only in exchang
   await cashier.push(sale('sold', 5), ofSale('sold', -5));
   await manager.push(back('paid back'), goods('paid back', 2));
   await manager.push(back('exchanged', { refundMethod: 'replacement' }), goods('exchanged', 2));
-  expect(await areTaken(cashier, goods('paid back', -2), goods('exchanged', -2))).toEqual([false, true]);
+  const before = await stock();
+  await cashier.push(goods('paid back', -2), goods('exchanged', -2));
+  await pass(1);
+  await cashier.push();
+  expect(await stock()).toBe(before - 2);
 });
 
 test.each([
@@ -498,7 +504,7 @@ test('goods come back to where somebody would look for them', async () => {
     const refund = returnOf(location_id, 5);
     const reference_id = refund.payload.transaction.id;
     await cashier.push(sale(location_id, 5), ofSale(location_id, -5));
-    await manager.push({ ...refund, payload: { ...refund.payload, items: [] } });
+    await manager.push(refund);
     expect(await areTaken(cashier, ofSale(location_id, 5, { location_id, reference_type: 'void' }))).toEqual([false]);
     const metadata = { originalTransactionId: location_id };
     const back = movement(5, { location_id, reference_type: 'return', reference_id, metadata });
@@ -528,7 +534,7 @@ test('goods go into isolation as they are taken back, and no more of them', asyn
   const [before, location_id] = [await stock(), isolationId(cashier.storeId)];
   await cashier.push(sale('sold', 5), ofSale('sold', -5), sale('voided', 5), ofSale('voided', -5));
   await manager.push(
-    exchange('sold'),
+    exchange('sold', 'damaged'),
     ofReturn(5, { location_id }),
     ofReturn(-5),
     sale('voided', 5, voided(ago(0), { cash: 16_000 })),
@@ -597,9 +603,9 @@ test('goods that a till keeps to itself are missed, and damaged ones don’t go 
   await cashier.push();
   const inVan = await cloud.rows('inventory_balances', { location_id: DEMO_BUSINESS.vanId, product_id: RICE });
   expect([inVan[0].quantity_base, await isolated(), await stock()]).toEqual([0, 5, before - 5]);
-  // An earlier till comes late, and has put them on the floor.
+  // Its till comes late, and names no place.
   await manager.push(goods);
-  expect([await isolated(), await stock()]).toEqual([0, before]);
+  expect([await isolated(), await stock()]).toEqual([5, before - 5]);
 });
 
 test.each<[string, { left?: JsonRecord; later?: () => PushedOperation }]>([

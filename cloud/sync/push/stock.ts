@@ -22,7 +22,7 @@ import {
   holdToShelves,
   outSince,
 } from '../../sales/order-stock.ts';
-import { isReturn } from '../../sales/returns.ts';
+import { isReturn, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
@@ -115,11 +115,17 @@ function namesSale(authored: AuthoredOperation): boolean {
   return referenceId !== null && (OF_SALE.includes(causedBy(authored)) || isHere());
 }
 
-/**
- * The goods of a sale that stands come back with no void, unless that is still on its way. What names the sale itself is of no
- * return.
- */
+/** Whose goods a return brings back. A movement that names the sale itself is of none. */
+const returnedSaleOf = (authored: AuthoredOperation): string | null =>
+  once(authored, 'returnedSale', ({ cloud, payload }) => {
+    const known = cloud.db.get('transactions', firstText(payload.reference_id));
+    if (known) return isReturn(known) ? returnedSaleId(known) : null;
+    return firstText(asRecord(payload.metadata).originalTransactionId);
+  });
+
+/** The goods of a sale that stands come back with no void, unless that is still on its way. */
 function saleWordOf(authored: AuthoredOperation): string {
+  if (returnedSaleOf(authored)) return 'return';
   const type = causedBy(authored);
   const sale = authored.cloud.db.get('sales', firstText(authored.payload.reference_id));
   if (type === 'return' && sale) return isCalledOff(sale) ? 'void' : 'sale';
@@ -139,15 +145,7 @@ const knownOf = (authored: AuthoredOperation): Movement | undefined =>
     }),
   );
 
-/** A movement that names the sale itself is of no return. */
-const returnedSaleOf = (authored: AuthoredOperation): string | null =>
-  once(authored, 'returnedSale', ({ cloud, payload }) =>
-    cloud.db.get('sales', firstText(payload.reference_id))
-      ? null
-      : firstText(asRecord(payload.metadata).originalTransactionId),
-  );
-
-/** The goods of a sale or return move with it: those that it sold, and no more. Null while that can't be told. */
+/** The goods of a sale move with it: those that it sold, and no more. Null while that can't be told. */
 const isOfSale = (authored: AuthoredOperation): boolean | null => once(authored, 'isOfSale', findSaleOf);
 
 function findSaleOf(authored: AuthoredOperation): boolean | null {
@@ -158,14 +156,18 @@ function findSaleOf(authored: AuthoredOperation): boolean | null {
   const isOnShelf = product?.merchant_id === actor.store.merchant_id;
   // It moves nothing.
   if (!isOnShelf || knownOf(authored)) return true;
-  const isOfIt = isExplained(cloud, {
-    referenceId,
-    returnedSaleId: returnedSaleOf(authored),
-    productId: product.id,
-    change: changeOf(authored),
-    mayVoid: mayDo(authored, VOID),
-    userId: actor.userId,
-  });
+  const returnedId = returnedSaleOf(authored);
+  // Whatever is moved for a return, in the end it is what that says.
+  const isOfIt =
+    returnedId && mayDo(authored, MOVE_SOLD)
+      ? cloud.db.get('sales', returnedId) !== undefined || null
+      : isExplained(cloud, {
+          saleId: referenceId,
+          productId: product.id,
+          change: changeOf(authored),
+          mayVoid: mayDo(authored, VOID),
+          userId: actor.userId,
+        });
   // Nobody sells or takes back who has no right to, so nothing is to come that would explain it.
   return isOfIt ?? (mayDo(authored, MOVE_SOLD) ? null : false);
 }
@@ -205,8 +207,7 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
   const hasMoved = (cause: Filter<'inventory_adjustments'>) =>
     cloud.db.find('inventory_adjustments', { ...cause, location_id: id }) !== undefined;
   if (location_type === 'warehouse') return !isTakenHome(cloud, saleId) || hasMoved({ reference_id: saleId });
-  if (location_type === 'isolation')
-    return causedBy(authored) === 'return' && mayDo(authored, TAKE_BACK) && !cloud.db.get('sales', saleId);
+  if (location_type === 'isolation') return returnedSaleOf(authored) !== null;
   if (location_type !== 'agent_bag') return true;
   const isSellers = [actor.userId, cloud.db.get('sales', saleId)?.cashier_id].includes(assigned_user_id ?? '');
   return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: actor.userId } : { reference_id: saleId });
@@ -248,13 +249,12 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
     // colleague took back the same: then they leave as these came.
     const cameAt = moved.find((row) => row.quantity_change > 0)?.created_at;
     const isRefused = cameAt && !cloud.db.get('transactions', reference_id) && mayDo(authored, TAKE_BACK);
-    const backAt = cameAt && !isRefused ? cameAt : backSince(cloud, returnedId ?? reference_id, product_id, cameAt);
-    // Nothing leaves again before it came in.
     if (cameAt && !isRefused) return cameAt;
+    const backAt = backSince(cloud, returnedId ?? reference_id, product_id, cameAt);
     return [leftAt, backAt ?? cameAt ?? leftAt].sort()[0] ?? leftAt;
   }
   // The return was refused, and what came with it has waited in Review until it had left again.
-  const leftAgainAt = moved.find((row) => row.quantity_change === 0 - change)?.created_at;
+  const leftAgainAt = moved.find((row) => row.quantity_change < 0)?.created_at;
   if (leftAgainAt) return leftAgainAt;
   // Only who has packed an order, or may undo it, knows that some of it was back before.
   const hasTaken = () =>
@@ -302,7 +302,7 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   const mayPack = mayDo(authored, FULFIL);
   // Two may have packed one order, whose goods are the same movement.
   if (change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
-  if (movement.reference_type === 'return') evenOutReturn(cloud, referenceId);
+  if (referenceId && movement.reference_type === 'return') evenOutReturn(cloud, referenceId);
   const leftAt = change < 0 ? movement.created_at : undefined;
   evenOutChangedStock(cloud, referenceId, { taken: change < 0 ? movement : undefined });
   const order = cloud.db.get('sales', referenceId);
@@ -314,9 +314,9 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
     }
     noteRefundOfPacked(cloud, order.id);
   }
-  const returnedSaleId = returnedSaleOf(authored);
-  const at = returnedSaleId ? leftAt : undefined;
-  evenOutCalledOffStock(cloud, returnedSaleId ?? referenceId, { metReturn: returnedSaleId !== null, at, leftAt });
+  const returnedId = returnedSaleOf(authored);
+  const at = returnedId ? leftAt : undefined;
+  evenOutCalledOffStock(cloud, returnedId ?? referenceId, { metReturn: returnedId !== null, at, leftAt });
   holdToShelves(cloud, movement);
 }
 
