@@ -257,7 +257,6 @@ async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
         operation,
         payload: payloadText(entry),
         client_timestamp: entry.client_timestamp ?? nowIso(),
-        conflict_resolution: entry.conflict_resolution,
         // The cloud may hold it already; without a note the row would pass for one that never left the device.
         last_error: wasSent ? 'Restored from a backup' : null,
         last_server_version: entry.last_server_version,

@@ -26,11 +26,15 @@ const queued = ({ payload }: ReturnType<typeof sale>, id: string) => ({
   created_at: nowIso(),
 });
 
-test.each<[string, string, string, cents: number]>([
+/** What somebody has left on a till alone stays there as it is, and is in no backup. */
+const LEFT_HERE = { conflict_resolution: 'kept_here' };
+
+test.each<[string, string, string, cents: number, more?: object]>([
   ['that the cloud has yet to get counts', 'unsent', 'unsent', 160_000 + 3200 + 1000],
   ['that the cloud has does not', 'known', 'other', 160_000 + 3200],
   ['that the cloud has does not, also where it goes up once more', 'known', 'known', 160_000 + 3200],
-])('what a backup says of a sale %s', async (_, id, uploadId, cents) => {
+  ['that the cloud has does not, though it was left here alone', 'known', 'known', 160_000 + 3200, LEFT_HERE],
+])('what a backup says of a sale %s', async (_, id, uploadId, cents, more) => {
   const cashier = await cloud.signIn('akosua');
   await cashier.push(sale('known', 50, AKUA), sale('other', 1, AKUA));
   await sync();
@@ -43,7 +47,7 @@ test.each<[string, string, string, cents: number]>([
     { ...known, ...money, id, version: 1000, synced: 0, upload_intent: 1 },
     { ...known, ...returned, total_amount_cents: -160_000 },
   ];
-  const waiting = queued(sale(uploadId, 1, { ...AKUA, ...money }), uploadId);
+  const waiting = { ...queued(sale(uploadId, 1, { ...AKUA, ...money }), uploadId), ...more };
   await writeCloudCopy(await packOf(storeId, [waiting], { transactions }));
   await rebuildDatabase();
   await signInAs('akosua');

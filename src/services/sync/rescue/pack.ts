@@ -78,7 +78,6 @@ const toQueueEntry = (row: OutboxRow) => ({
   payload: withoutAuthorTokens(row.payload || '{}'),
   client_timestamp: row.client_timestamp,
   sync_status: row.sync_status,
-  conflict_resolution: row.conflict_resolution,
   retry_count: row.retry_count ?? 0,
   last_error: row.last_error,
   last_server_version: row.last_server_version,
