@@ -495,6 +495,21 @@ describe('who is taken off a team before their phone has a line again', () => {
     expect(messages[0].body.match(/₵.*/g)).toEqual(['₵64.00', '₵4.00 from Kofi']);
   });
 
+  test('the goods of their last sale come with it, though they were written a moment after they were taken off', async () => {
+    const { rows } = await helpOut();
+    const [left] = await cloud.rows('past_rights');
+    const made = (row: PushedOperation, afterMs: number) => ({
+      ...row,
+      outbox_author_token: rows[0]!.outbox_author_token,
+      client_timestamp: toIso(Date.parse(left.held_until) + afterMs),
+    });
+    const soldAt = { store_id, cashier_id: DEMO_PEOPLE.akosua.id, created_at: toIso(Date.parse(left.held_until) - 1) };
+    const goods = () => movement(-1, { store_id, reference_type: 'sale', reference_id: 'last' });
+    const sent = [made(sale('last', 2, soldAt), -1), made(goods(), 1), made(goods(), 2 * MINUTE_MS)];
+    const sender = await signIn('akosua', PHONE);
+    expect(reasonsOf(await sender.push(...sent))).toEqual(['taken', 'taken', 'store_session_mismatch']);
+  });
+
   test('nothing else comes with them, nor what they sell afterwards or from a blocked phone', async () => {
     const { owner, phone, rows, made } = await helpOut();
     const sender = await signIn('akosua', PHONE);

@@ -1,7 +1,7 @@
 // What somebody may still send who has left an outlet, or has a job without sales by now: what they sold before. It may have
 // waited on a device without a line.
 
-import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save } from '../../core/rows.ts';
@@ -42,6 +42,9 @@ const LONGEST_PAYMENT_MS = HOUR_MS;
 const PAST_SQL =
   'SELECT * FROM past_rights WHERE member_id = ? AND held_until <= ? ORDER BY held_until DESC, rowid DESC';
 
+/** A till writes a sale's goods and money right behind the sale, in one step. */
+const LONGEST_STEP_MS = MINUTE_MS;
+
 /**
  * Somebody may be given a job without sales while a customer pays. They finish that one sale, which is judged by what
  * they held as it was begun. Answers when that was, or null.
@@ -52,10 +55,13 @@ export function begunMsOf(cloud: Cloud, member: Row<'store_members'>, operation:
   const heldUntilMs = parseTimeMs(past?.held_until) ?? -Infinity;
   const saleId = saleIdOf(operation);
   if (!past || !saleId || madeMs - heldUntilMs > LONGEST_PAYMENT_MS) return null;
-  if (!past.last_sale_id) {
-    const begunMs = (parseTimeMs(payload.begun_at) ?? Infinity) - clockAheadMs;
-    if (entityType !== 'transactions' || begunMs > heldUntilMs || cloud.db.get('transactions', saleId)) return null;
-    save(cloud, 'past_rights', { id: past.id, last_sale_id: saleId });
-  } else if (past.last_sale_id !== saleId) return null;
+  if (past.last_sale_id !== saleId) {
+    const sale = cloud.db.get('transactions', saleId);
+    const begunMs = (parseTimeMs(sale ? sale.created_at : payload.begun_at) ?? Infinity) - clockAheadMs;
+    const isNewSale = entityType === 'transactions' && !sale && !past.last_sale_id;
+    const comesWithSale = entityType !== 'transactions' && sale && madeMs - begunMs < LONGEST_STEP_MS;
+    if (begunMs > heldUntilMs || !(isNewSale || comesWithSale)) return null;
+    if (isNewSale) save(cloud, 'past_rights', { id: past.id, last_sale_id: saleId });
+  }
   return heldUntilMs - 1;
 }
