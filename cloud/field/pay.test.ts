@@ -636,6 +636,19 @@ test.each<[string, number, number, unknown[]]>([
   expect((await messages()).map(({ body }) => body)).toEqual(told);
 });
 
+test.each<[string, () => object]>([
+  ['takes its end back', () => ({})],
+  ['says besides that it began today', () => ({ checkin_at: ago(0) })],
+  ['says besides that it never was', () => ({ deleted_at: ago(0) })],
+])('a working day of last week stays one of last week when its Sales Rep %s', async (_, say) => {
+  const began = { id: 'day', agent_user_id: rep.userId, checkin_at: ago(7 * 24) };
+  const ended = { ...began, status: 'checked_out', checkout_at: ago(7 * 24 - 8) };
+  await rep.push(operation('agent_duty_sessions', ended));
+  const undone = { ...began, status: 'open', undo_used: 1, checkout_at: null, ...say() };
+  expect(await areTaken(rep, operation('agent_duty_sessions', undone, 'update'))).toEqual([true]);
+  expect(await cloud.row('agent_duty_sessions', 'day')).toMatchObject({ ...began, status: 'open', deleted_at: null });
+});
+
 describe('a phone on which a Sales Rep signed in once, and that had no network since', () => {
   let silent: TestTill;
 

@@ -62,6 +62,9 @@ const inTime = (authored: AuthoredOperation): AuthoredOperation => ({
   payload: withTimesHere(authored, authored.payload, TIMES),
 });
 
+/** Of a working day: reps are paid by how many began in a month, so the first word on it stays. */
+const BEGIN = ['checkin_at', 'checkin_latitude', 'checkin_longitude', 'created_at', 'deleted_at'] as const;
+
 /** Always a change, even where the cloud keeps its own word: the sender must hear that it did. */
 const answerTo = ({ payload }: AuthoredOperation) => ({ above: firstNumber(payload.version), touch: true });
 
@@ -146,11 +149,10 @@ export const agent_duty_sessions: EntityHandler = {
     const day =
       known?.status === 'checked_out' && !isUndo
         ? { undo_used: known.undo_used || (usesUndo && payload.checkout_at === known.checkout_at) }
-        : { ...payload, ...owner, undo_used: known?.undo_used || usesUndo };
+        : { ...payload, ...owner, ...(known && pick(known, BEGIN)), undo_used: known?.undo_used || usesUndo };
     const { checkin_at: time } = save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
     const inWords = () => 'start of a working day';
-    if (time !== known?.checkin_at)
-      tellOfEarlierPay(cloud, authored.actor, { paidBy: 'working day', id, time, inWords });
+    if (!known) tellOfEarlierPay(cloud, authored.actor, { paidBy: 'working day', id, time, inWords });
     if (known?.status !== 'checked_out')
       endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id, { isNewsOfDay: true });
   },
