@@ -37,7 +37,8 @@ function signIn(call: OpenCall, userId: string, storeId: string | null) {
   if (actor) {
     remove(cloud, 'unconfirmed_members', { id: actor.member.id });
     // From here on somebody can block it, also when it never opens the outlet.
-    const device = seeDevice(cloud, actor, device_id);
+    const browser = call.header('User-Agent')?.slice(0, 300);
+    const device = seeDevice(cloud, actor, device_id, { metadata: browser ? { modelName: browser } : {} });
     if (device) noteProof(cloud, device, device_proof);
   }
   return {

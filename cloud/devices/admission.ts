@@ -110,9 +110,9 @@ export function seeDevice(
   const label = firstText(details.label, deviceId.split('_')[2]);
   const metadata = asRecord(details.metadata);
   const named = label ? { device_id: deviceId, label } : {};
-  // The first contact may tell nothing of the kind, and later ones each tell it in their own way.
-  const isDescribed = Object.keys(asRecord(known?.metadata)).length > 0;
-  const described = isDescribed ? {} : { metadata, platform: firstText(metadata.platform) };
+  // A sign-in tells only its browser, and later contacts each tell the kind in their own way.
+  const isNews = !known?.platform && Object.keys(metadata).length > 0;
+  const described = isNews ? { metadata, platform: firstText(metadata.platform) } : {};
   const device = known
     ? save(cloud, 'store_devices', { id: known.id, ...named, ...described })
     : create(cloud, 'store_devices', {

@@ -37,7 +37,7 @@ const device = record('Device', {
   platformId: orNull(text),
   deviceName: note(orNull(text), 'given by somebody who manages devices'),
   displayName: text,
-  hardwareLabel: note(orNull(text), 'its name, then its system, as "FRONT1 · Browser on Linux"'),
+  hardwareLabel: note(orNull(text), 'its name, then its system, as "FRONT1 · Chrome on Linux"'),
   platform: orNull(text),
   deviceType: orNull(text),
   status: oneOf(...wordsOf('store_devices', 'status')),

@@ -16,18 +16,34 @@ export const devicesFor = (cloud: Cloud, actor: Actor, ownId: string | null): De
     ({ device_id }) => can(actor, MANAGE_DEVICES) || isSameDevice(device_id, ownId),
   );
 
+/** Each also names those that follow it. */
+const BROWSERS = {
+  Electron: 'Desktop program',
+  Edg: 'Edge',
+  OPR: 'Opera',
+  Firefox: 'Firefox',
+  CriOS: 'Chrome',
+  Chrome: 'Chrome',
+  Safari: 'Safari',
+};
+
 /** A browser reports its whole user agent, by which nobody would know their till. */
-function systemOf(reported: string | null): string | null {
+function systemOf({ metadata }: Device): string | null {
+  const { modelName, deviceName, osName } = asRecord(metadata);
+  const reported = firstText(modelName, deviceName, osName);
   if (!reported?.startsWith('Mozilla/')) return reported;
+  const [, browser = 'Browser'] = Object.entries(BROWSERS).find(([word]) => reported.includes(word)) ?? [];
   const system = ['Android', 'iPhone', 'iPad', 'Windows', 'Mac', 'Linux'].find((name) => reported.includes(name));
-  return system ? `Browser on ${system}` : 'Browser';
+  return system ? `${browser} on ${system}` : browser;
 }
+
+/** What people know it by: its name, then its system. */
+export const deviceText = (device: Device): string | null =>
+  dotted(firstText(device.device_name, device.label), systemOf(device)) || null;
 
 export function deviceRecord(cloud: Cloud, device: Device) {
   const details = cloud.db.get('device_details', device.id);
   const metadata = asRecord(device.metadata);
-  const system = systemOf(firstText(metadata.modelName, metadata.deviceName, metadata.osName));
-  const name = firstText(device.device_name, device.label);
   return {
     id: device.id,
     deviceId: device.device_id,
@@ -35,8 +51,8 @@ export function deviceRecord(cloud: Cloud, device: Device) {
     label: device.label,
     platformId: device.platform_id,
     deviceName: device.device_name,
-    displayName: firstText(name, system, device.device_id),
-    hardwareLabel: dotted(name, system) || null,
+    displayName: firstText(device.device_name, device.label, systemOf(device), device.device_id),
+    hardwareLabel: deviceText(device),
     platform: device.platform,
     deviceType: firstText(metadata.deviceType),
     status: isBlockedAt(cloud, device.store_id, device.device_id) ? 'blocked' : device.status,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { cashier, cloud, manager, pass, readBy } from '#tests/adum.ts';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { newDeviceId } from '#tests/cloud-calls.ts';
 
 test.each([
@@ -31,4 +32,12 @@ test.each([
   await pass(2);
   await cashier.push();
   expect((await readBy(manager, 'new_places')).length - before).toBe(count);
+});
+
+test('the device is named as people know it: what it calls itself, and its browser', async () => {
+  const { phone, passcode } = DEMO_PEOPLE.kwabena;
+  const browser = 'Mozilla/5.0 (Linux; Android 14; SM-A155F) AppleWebKit/537.36 Chrome/139.0 Mobile Safari/537.36';
+  const headers = { 'X-Device-Id': 'K1_WEB_WEB0A77', 'User-Agent': browser };
+  await cloud.succeed('POST', '/auth/login-passcode', { phone, passcode, storeId: manager.storeId }, headers);
+  expect(await readBy(manager, 'new_places')).toEqual([expect.stringMatching(/, on WEB0A77 · Chrome on Android$/)]);
 });

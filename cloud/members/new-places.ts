@@ -1,9 +1,9 @@
 import { HOUR_MS } from '#lib/time.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
-import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { findDevice, isSameBusiness, isSameDevice } from '../devices/admission.ts';
+import { deviceText } from '../devices/devices.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { activeMemberships, membershipOf } from './access.ts';
@@ -35,7 +35,7 @@ function tellOfPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof 
   const isOther = own && own !== device_proof && !here.some((place) => place.device_proof === device_proof);
   const isLeader = member.status === 'active' && RUNS_OUTLET.includes(member.role);
   if (!isOther && !(isLeader && known.length > 0 && here.length === 0)) return;
-  const place = firstText(device?.device_name, device?.label, device_id) ?? 'a device without a name';
+  const place = (device && deviceText(device)) ?? device_id ?? 'a device without a name';
   const deed = {
     store_id,
     by: user_id,
