@@ -9,7 +9,11 @@ import { ledgerRow, sale } from '../testing/operations.ts';
 const changeSale = (change: () => object) => () => save(cloud.cloud, 'sales', { id: 'sold', ...change() });
 
 test.each<[string, () => unknown, RegExp | null]>([
-  ['risen', changeSale(() => ({ cashier_id: rep.userId })), /, Yaw Darko: ₵160.00 more in sales by cashier$/],
+  [
+    'gone from one person to another',
+    changeSale(() => ({ cashier_id: rep.userId })),
+    /, Yaw Darko: ₵160.00 more in sales by cashier\n.*, Akosua Mensah: ₵160.00 less in sales by cashier$/,
+  ],
   ['fallen, as by a void', changeSale(() => ({ lifecycle_status: 'voided' })), null],
   [
     'fallen, and counts for another month then',

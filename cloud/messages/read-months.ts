@@ -67,11 +67,18 @@ const textOf = (figure: Figure, by: number, { currency_code }: Row<'stores'>): s
     : `${formatCurrency(Math.abs(by), currency_code)} ${more} ${MONEY[figure as keyof typeof MONEY]}`;
 };
 
+interface Change {
+  figure: Figure;
+  person: string;
+  by: number;
+}
+
 /**
  * Less of a figure costs the shop nothing, and a void lowers sales every day. But takings that leave the month count in another
- * one, and would be paid for twice.
+ * one, and would be paid for twice. And what one person has more may have been another's.
  */
-const isNews = (figure: string, by: number): boolean => by > 0 || (by < 0 && figure === 'takings_cents');
+const isNews = ({ figure, by }: Change, _: number, all: Change[]): boolean =>
+  by > 0 || (by < 0 && (figure === 'takings_cents' || all.some((other) => other.figure === figure && other.by > 0)));
 
 /** Call with each upload. */
 export function lookAtMonths(cloud: Cloud, store: Row<'stores'>): void {
@@ -108,14 +115,13 @@ function changesOf(cloud: Cloud, store: Row<'stores'>, monthEnd: string): string
   save(cloud, 'read_months', { id, figures: Object.fromEntries(now) });
   if (!known) return [];
   const before = asRecord(known.figures);
-  const changes = [...new Set([...now.keys(), ...Object.keys(before)])].flatMap((key) => {
-    const [figure = '', person = ''] = key.split(' ');
-    const by = (now.get(key) ?? 0) - Number(before[key] ?? 0);
-    return isNews(figure, by) ? { person, line: textOf(figure as Figure, by, store) } : [];
+  const changes = [...new Set([...now.keys(), ...Object.keys(before)])].map((key): Change => {
+    const [figure, person = ''] = key.split(' ');
+    return { figure: figure as Figure, person, by: (now.get(key) ?? 0) - Number(before[key] ?? 0) };
   });
   const [, ...month] = formatStoreDate(toIso(Date.parse(monthEnd) + DAY_MS / 2), store.timezone).split(' ');
-  return [...Map.groupBy(changes, ({ person }) => person)].map(
-    ([person, own]) =>
-      `Reports of ${month.join(' ')}, ${displayName(cloud, person)}: ${own.map(({ line }) => line).join(', ')}`,
-  );
+  return [...Map.groupBy(changes.filter(isNews), ({ person }) => person)].map(([person, own]) => {
+    const said = own.map(({ figure, by }) => textOf(figure, by, store)).join(', ');
+    return `Reports of ${month.join(' ')}, ${displayName(cloud, person)}: ${said}`;
+  });
 }
