@@ -171,6 +171,15 @@ function wasClockSet(row: OutboxRow): boolean {
   return setSinceMs(row) !== 0 || (then !== null && (now === null || errorThen(then, now) !== now));
 }
 
+/** What was sold between two prices must reach the cloud between them, or it seems to have been sold too cheaply. */
+const PRICED = ['products', 'product_uom_stacks'];
+
+const wasSoldSince = async ({ id }: OutboxRow, db: LocalDb): Promise<boolean> =>
+  (await db.first(
+    `SELECT 1 FROM sync_queue WHERE rowid > (SELECT rowid FROM sync_queue WHERE id = ?) AND entity_type = 'transactions'`,
+    [id],
+  )) !== null;
+
 /** The record's last step, if the same person made it, and the cloud has neither got it nor is being sent it. */
 async function findStepToJoin(
   { entityType, entityId, payload }: OutboxEntry,
@@ -184,7 +193,7 @@ async function findStepToJoin(
   if (!last || last.created_by_user_id !== author.created_by_user_id || last.sync_status === 'processing') return null;
   if (isInDoubt(last) || isRemoval(last.payload) || isListingRefused(last) || settlesMoney(entityType, last.payload))
     return null;
-  if (wasClockSet(last)) return null;
+  if (wasClockSet(last) || (PRICED.includes(entityType) && (await wasSoldSince(last, db)))) return null;
   const isCreate = last.operation === 'create';
   return (isCreate ? isEdit(payload) : isEdit(last.payload) === isEdit(payload)) ? last : null;
 }

@@ -1,8 +1,11 @@
 // Two people change what one product costs, without a network. Afterwards every till and screen shows the same price.
 import { expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
 import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { chargeHere, loadProductDetails } from '#services/catalog/products/product-details.ts';
+import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { loadUnitsDraft, readSharedUnits, saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
 import { DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -131,4 +134,21 @@ test('each outlet takes an offer off its own price, up to its own cap, and the c
   expect(await chargedAtTafo()).toBe(950);
   const { sell_options } = await owner.succeed('GET', `/products/${soap}/sell-options?store_id=${tafo}`);
   expect(sell_options.find((unit: { uom_id: string }) => unit.uom_id === uom_id).discount_price_cents).toBe(950);
+});
+
+test('what was sold between two price changes without a network has brought what it cost then', async () => {
+  const { id: productId } = await productService.create({ storeId, name: 'Soap', priceCents: 1000 });
+  await sync();
+  setOnline(false);
+  await productService.update({ id: productId, priceCents: 900 });
+  const [totalCents, at] = [900, nowIso()];
+  const line = { productId, productName: 'Soap', quantity: 1, unitPriceCents: totalCents, subtotalCents: totalCents };
+  const money = { subtotalCents: totalCents, taxCents: 0, totalCents };
+  const paid = { paymentMethod: 'cash', paymentStatus: 'completed', createdAt: at, updatedAt: at } as const;
+  await recordLocalSale({ transactionId: newSyncUuid(), storeId, ...money, ...paid, items: [line] });
+  await productService.update({ id: productId, priceCents: 800 });
+  setOnline(true);
+  await sync();
+  expect((await cloud.row('products', productId)).price_cents).toBe(800);
+  expect(await cloud.rows('unapproved_prices')).toEqual([]);
 });
