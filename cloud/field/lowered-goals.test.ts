@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
-import { DAY_MS } from '#lib/time.ts';
-import { cloud, manager, readBy, rep } from '#tests/adum.ts';
+import { DAY_MS, HOUR_MS } from '#lib/time.ts';
+import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
+import { cloud, manager, pass, readBy, rep } from '#tests/adum.ts';
 
 const monthIn = (days: number) => businessDateInTimezone(cloud.cloud.now() + days * DAY_MS, null).slice(0, 7);
 
@@ -35,3 +36,19 @@ test.each([
     expect((await readBy(manager)).some((text) => /Yaw/.test(text))).toBe(isTold);
   },
 );
+
+test.each([
+  ['nobody has set any', false],
+  ['they are set', true],
+])('where a month with goals ends, whoever runs the outlet is reminded of the next if %s', async (_, isSet) => {
+  const thisMonth = monthIn(0);
+  const plan = { default: { visits: 80 }, agents: [] };
+  const path = `/stores/${manager.storeId}/field-plan/targets`;
+  await manager.succeed('PUT', path, { ...plan, month: thisMonth });
+  const nextMonth = shiftMonthKey(thisMonth, 1);
+  if (isSet) await manager.succeed('PUT', path, { ...plan, month: nextMonth });
+  await manager.push();
+  await pass((Date.parse(`${nextMonth}-02T13:00:00Z`) - cloud.cloud.now()) / HOUR_MS);
+  await manager.push();
+  expect(await readBy(manager)).toEqual(isSet ? [] : [expect.stringContaining('Sales Reps see no targets')]);
+});

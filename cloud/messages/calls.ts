@@ -33,6 +33,7 @@ const message = record('Message', {
       'cheap_terms',
       'cheap_packs',
       'lowered_goals',
+      'missing_goals',
       'given_credit',
       'lost_money',
       'written_off',

@@ -11,6 +11,7 @@ import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { tellOfMissingGoals } from '../field/missing-goals.ts';
 import { displayName } from '../members/members.ts';
 import { FIELD_REPORTS } from '../reports/field-reports.ts';
 import { askedDays, type ReportScope } from '../reports/scope.ts';
@@ -104,7 +105,10 @@ export function isReadMonth(cloud: Cloud, store: Row<'stores'>, time: string): b
 }
 
 export function tellOfReadMonths(cloud: Cloud, { store }: Gathered): void {
-  const lines = readMonthEnds(cloud, store).flatMap((monthEnd) => changesOf(cloud, store, monthEnd));
+  const monthEnds = readMonthEnds(cloud, store);
+  const [last = ''] = monthEnds;
+  if (!cloud.db.get('read_months', keptId(store, last))) tellOfMissingGoals(cloud, store, last);
+  const lines = monthEnds.flatMap((monthEnd) => changesOf(cloud, store, monthEnd));
   tellLines(cloud, store, null, lines);
 }
 

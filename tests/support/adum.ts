@@ -29,6 +29,8 @@ export async function signInKeeper(): Promise<TestTill> {
 }
 
 beforeEach(async () => {
+  // Set for this month alone, of which whoever runs the outlet would read in tests that go on to the next.
+  cloud.cloud.db.run('DELETE FROM agent_targets');
   const now = cloud.cloud.now();
   await pass((Math.ceil(now / DAY_MS) * DAY_MS - now) / HOUR_MS + 12);
 });

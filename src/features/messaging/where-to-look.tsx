@@ -24,6 +24,7 @@ const PAGES: Partial<Record<string, Path | Path[]>> = {
   late_sales: '/sales',
   lost_money: '/day-close',
   lowered_goals: '/store/field-plan',
+  missing_goals: '/store/field-plan',
   moved_twice: '/bayloft/movements',
   named_sales: '/sales',
   new_leaders: '/users',
