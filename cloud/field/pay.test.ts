@@ -649,6 +649,23 @@ test.each<[string, () => object]>([
   expect(await cloud.row('agent_duty_sessions', 'day')).toMatchObject({ ...began, status: 'open', deleted_at: null });
 });
 
+test('what was done on a visit stays done there, also if its Sales Rep says later that it was elsewhere or never', async () => {
+  const feedback = (more: object) => {
+    const [at, payload] = [ago(1), { outcome: 'no_order' }];
+    return operation('agent_visit_activities', {
+      id: 'done',
+      activity_type: 'feedback',
+      payload,
+      created_at: at,
+      ...more,
+    });
+  };
+  await rep.push(visit('visit'), visit('other'), feedback({ visit_id: 'visit' }));
+  const changes = [feedback({ visit_id: 'other' }), feedback({ visit_id: 'visit', deleted_at: ago(0) })];
+  expect(await areTaken(rep, ...changes)).toEqual([true, true]);
+  expect(await cloud.row('agent_visit_activities', 'done')).toMatchObject({ visit_id: 'visit', deleted_at: null });
+});
+
 describe('a phone on which a Sales Rep signed in once, and that had no network since', () => {
   let silent: TestTill;
 

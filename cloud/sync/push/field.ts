@@ -62,7 +62,7 @@ const inTime = (authored: AuthoredOperation): AuthoredOperation => ({
   payload: withTimesHere(authored, authored.payload, TIMES),
 });
 
-/** Of a working day: reps are paid by how many began in a month, so the first word on it stays. */
+/** Reps are paid by how many days began in a month, so the first word on that stays. */
 const BEGIN = ['checkin_at', 'checkin_latitude', 'checkin_longitude', 'created_at', 'deleted_at'] as const;
 
 /** Always a change, even where the cloud keeps its own word: the sender must hear that it did. */
@@ -162,7 +162,9 @@ export const agent_visit_activities: EntityHandler = {
   right: rightToWork('agent_visit_activities', 'visits'),
   apply(authored) {
     const id = rowIdOf(authored);
-    const owner = ownerOf(authored, ownRow(authored, 'agent_visit_activities', id));
-    save(authored.cloud, 'agent_visit_activities', { ...inTime(authored).payload, ...owner, id });
+    const known = ownRow(authored, 'agent_visit_activities', id);
+    const stays = known && pick(known, ['visit_id', 'activity_type', 'created_at', 'deleted_at']);
+    const { payload } = inTime(authored);
+    save(authored.cloud, 'agent_visit_activities', { ...payload, ...ownerOf(authored, known), ...stays, id });
   },
 };
