@@ -57,7 +57,8 @@ const inAll = (goods: Goods[]): number => sumBy(goods, ({ quantity }) => quantit
 export function evenOutReturn(cloud: Cloud, returnId: string, isDue = false): void {
   const refund = cloud.db.get('transactions', returnId);
   if (refund && !isReturn(refund)) return;
-  const stands = refund !== undefined && !isVoided(refund);
+  // What an order was packed without has never left.
+  const stands = refund !== undefined && !isVoided(refund) && !isShortRefund(refund);
   const isAwaited = stands && !isDue && cloud.db.get('awaited_goods', returnId)?.due_at;
   const all = [...(stands ? goodsOfReturn(cloud, refund) : []), ...goodsMovedFor(cloud, returnId)];
   for (const [first, ...others] of Map.groupBy(all, (goods) => `${goods.product_id} ${goods.location}`).values()) {

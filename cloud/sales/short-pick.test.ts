@@ -26,6 +26,7 @@ import {
   stock,
   visit,
 } from '#tests/adum.ts';
+import { isolationId } from '../stock/locations.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -378,3 +379,18 @@ test('no sale stands under the id of the refund for an order’s missing goods',
   await pass(1);
   expect(await areTaken(manager, ofSale('order', -4), sale('next', 1))).toEqual([true, true]);
 });
+
+test.each(['sellable', 'damaged'])(
+  'goods that an order was packed without are not in stock with its refund, though they are said to be back, %s',
+  async (condition) => {
+    const [floor, aside] = [await stock(), isolationId(rep.storeId)];
+    await rep.push(sale('order', 50, { ...LATER, ...AKUA }), ofSale('order', -10));
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 10 }];
+    await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) }, stockCapturedAt: ago(0) } }));
+    const { payload, ...refund } = shortRefundOf('order', 40);
+    const items = payload.items.map((line) => ({ ...line, metadata: { condition } }));
+    const back = { reference_type: 'return', reference_id: payload.transaction.id };
+    await rep.push({ ...refund, payload: { ...payload, items } }, movement(1, back));
+    expect([await stock(), await stock(aside)]).toEqual([floor - 10, 0]);
+  },
+);
