@@ -3,6 +3,7 @@ import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { DAY_MS, HOUR_MS } from '#lib/time.ts';
 import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
 import { cloud, manager, pass, readBy, rep } from '#tests/adum.ts';
+import { demoMemberId } from '#tests/cloud.ts';
 
 const monthIn = (days: number) => businessDateInTimezone(cloud.cloud.now() + days * DAY_MS, null).slice(0, 7);
 
@@ -38,9 +39,10 @@ test.each([
 );
 
 test.each([
-  ['nobody has set any', false],
-  ['they are set', true],
-])('where a month with goals ends, whoever runs the outlet is reminded of the next if %s', async (_, isSet) => {
+  ['of the next if nobody has set any', false, true, true],
+  ['of none if they are set', true, true, false],
+  ['of none if the last Sales Rep has left', false, false, false],
+])('where a month with goals ends, whoever runs the outlet is reminded %s', async (_, isSet, hasRep, isTold) => {
   const thisMonth = monthIn(0);
   const plan = { default: { visits: 80 }, agents: [] };
   const path = `/stores/${manager.storeId}/field-plan/targets`;
@@ -49,6 +51,7 @@ test.each([
   if (isSet) await manager.succeed('PUT', path, { ...plan, month: nextMonth });
   await manager.push();
   await pass((Date.parse(`${nextMonth}-02T13:00:00Z`) - cloud.cloud.now()) / HOUR_MS);
+  if (!hasRep) await manager.succeed('DELETE', `/stores/${manager.storeId}/staff/${demoMemberId('yaw')}`);
   await manager.push();
-  expect(await readBy(manager)).toEqual(isSet ? [] : [expect.stringContaining('Sales Reps see no targets')]);
+  expect(await readBy(manager)).toEqual(isTold ? [expect.stringContaining('Sales Reps see no targets')] : []);
 });

@@ -8,7 +8,8 @@ export function tellOfMissingGoals(cloud: Cloud, { id: store_id }: Row<'stores'>
   const hasGoals = (day: string) =>
     cloud.db.where('agent_targets', { store_id, month_start: day.replace(/\d+$/, '01'), deleted_at: null }).length > 0;
   const today = addCalendarDay(lastDay, 1);
-  if (!hasGoals(lastDay) || hasGoals(today)) return;
+  const rep = cloud.db.find('store_members', { store_id, role: 'agent', status: 'active', deleted_at: null });
+  if (!rep || !hasGoals(lastDay) || hasGoals(today)) return;
   tellOf(cloud, {
     store_id,
     by: null,
