@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { narrowToken, signToken } from '../../core/signing.ts';
@@ -495,20 +495,34 @@ describe('who is taken off a team before their phone has a line again', () => {
     expect(messages[0].body.match(/₵.*/g)).toEqual(['₵64.00', '₵4.00 from Kofi']);
   });
 
-  test('the goods of their last sale come with it, though they were written a moment after they were taken off', async () => {
-    const { rows } = await helpOut();
-    const [left] = await cloud.rows('past_rights');
-    const made = (row: PushedOperation, afterMs: number) => ({
-      ...row,
-      outbox_author_token: rows[0]!.outbox_author_token,
-      client_timestamp: toIso(Date.parse(left.held_until) + afterMs),
-    });
-    const soldAt = { store_id, cashier_id: DEMO_PEOPLE.akosua.id, created_at: toIso(Date.parse(left.held_until) - 1) };
-    const goods = () => movement(-1, { store_id, reference_type: 'sale', reference_id: 'last' });
-    const sent = [made(sale('last', 2, soldAt), -1), made(goods(), 1), made(goods(), 2 * MINUTE_MS)];
-    const sender = await signIn('akosua', PHONE);
-    expect(reasonsOf(await sender.push(...sent))).toEqual(['taken', 'taken', 'store_session_mismatch']);
-  });
+  test.each([
+    ['right', 0],
+    ['two days fast', 48 * HOUR_MS],
+    ['two days slow', -48 * HOUR_MS],
+  ])(
+    'the goods of their last sale come with it, though they were written a moment after they were taken off, by a clock that is %s',
+    async (_, aheadMs) => {
+      const { rows } = await helpOut();
+      const [left] = await cloud.rows('past_rights');
+      const at = (afterMs: number) => toIso(Date.parse(left.held_until) + aheadMs + afterMs);
+      const made = (row: PushedOperation, afterMs: number) => ({
+        ...row,
+        outbox_author_token: rows[0]!.outbox_author_token,
+        client_timestamp: at(afterMs),
+      });
+      const soldAt = { store_id, cashier_id: DEMO_PEOPLE.akosua.id, created_at: at(-3 * SECOND_MS) };
+      const goods = () => movement(-1, { store_id, reference_type: 'sale', reference_id: 'last' });
+      const sent = [
+        made(sale('last', 2, soldAt), -3 * SECOND_MS),
+        made(goods(), 3 * SECOND_MS),
+        made(goods(), 2 * MINUTE_MS),
+      ];
+      const sender = await signIn('akosua', PHONE);
+      const device = { id: PHONE, sentAt: toIso(cloud.cloud.now() + aheadMs) };
+      const { results } = await sender.succeed('POST', '/sync/push', { ...sender.pushBody(sent), device });
+      expect(reasonsOf(results)).toEqual(['taken', 'taken', 'store_session_mismatch']);
+    },
+  );
 
   test('nothing else comes with them, nor what they sell afterwards or from a blocked phone', async () => {
     const { owner, phone, rows, made } = await helpOut();

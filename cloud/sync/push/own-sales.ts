@@ -57,10 +57,12 @@ export function begunMsOf(cloud: Cloud, member: Row<'store_members'>, operation:
   if (!past || !saleId || madeMs - heldUntilMs > LONGEST_PAYMENT_MS) return null;
   if (past.last_sale_id !== saleId) {
     const sale = cloud.db.get('transactions', saleId);
-    const begunMs = (parseTimeMs(sale ? sale.created_at : payload.begun_at) ?? Infinity) - clockAheadMs;
+    const saidMs = parseTimeMs(sale ? sale.created_at : payload.begun_at) ?? Infinity;
+    // A sale that its device's clock had put on another day bears the cloud's time.
+    const begunMs = [saidMs - clockAheadMs, ...(sale ? [saidMs] : [])].filter((ms) => ms <= heldUntilMs);
     const isNewSale = entityType === 'transactions' && !sale && !past.last_sale_id;
-    const comesWithSale = entityType !== 'transactions' && sale && madeMs - begunMs < LONGEST_STEP_MS;
-    if (begunMs > heldUntilMs || !(isNewSale || comesWithSale)) return null;
+    const comesWithSale = entityType !== 'transactions' && sale && begunMs.some((ms) => madeMs - ms < LONGEST_STEP_MS);
+    if (begunMs.length === 0 || !(isNewSale || comesWithSale)) return null;
     if (isNewSale) save(cloud, 'past_rights', { id: past.id, last_sale_id: saleId });
   }
   return heldUntilMs - 1;
