@@ -717,6 +717,20 @@ describe('a phone on which a Sales Rep signed in once, and that had no network s
     expect(await messages()).toMatchObject([{ type: 'earlier_cash', body: expect.stringContaining(what) }]);
   });
 
+  test('adds no order unread to figures that people have read, though it is cancelled before they are compared', async () => {
+    await later(LAST_MONTH);
+    for (const hours of [24, 1]) {
+      await manager.push();
+      await later(hours);
+    }
+    const booked = sale('booked', 100, { ...AT_DOOR, ...AKUA, created_at: ago(LAST_MONTH + 25) });
+    const cancelled = operation('order_cancellations', { id: 'booked', sale_id: 'booked', reason: 'By mistake' });
+    for (const row of [booked, cancelled]) expect(await areTaken(silent, row)).toEqual([true]);
+    await pass(24);
+    await manager.push();
+    expect(await readBy(manager)).toEqual([expect.stringMatching(/, Yaw Darko: ₵3,200.00 more in sales by cashier$/)]);
+  });
+
   test('adds no order unread that comes ahead of a visit of today', async () => {
     await later(LAST_MONTH);
     const named = { visit_id: 'today', created_at: ago(LAST_MONTH - 1) };

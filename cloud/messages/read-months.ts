@@ -6,7 +6,8 @@ import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
+import { hasStood } from '#lib/trade/field/dated-money-sql.ts';
+import { SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -28,10 +29,10 @@ const COUNTS = { visits: 'visit', productive: 'productive visit', days: 'working
 
 type Figure = keyof typeof MONEY | keyof typeof COUNTS;
 
-/** Each person's, over one outlet and a period. */
+/** Each person's, over one outlet and a period. What was taken back since was there for whoever has read it before. */
 const BY_PERSON: Partial<Record<Figure, string>> = {
   sold_cents: `SELECT s.cashier_id AS person, total(${SOLD_CENTS}) AS figure FROM sales s
-    WHERE s.store_id = ? AND s.placed_at >= ? AND s.placed_at < ? AND ${LIVE_SALE_PRED} GROUP BY 1`,
+    WHERE s.store_id = ?1 AND s.placed_at >= ?2 AND s.placed_at < ?3 AND ${hasStood('?3')} GROUP BY 1`,
   days: `SELECT agent_user_id AS person, count(DISTINCT date(checkin_at)) AS figure FROM agent_duty_sessions
     WHERE store_id = ? AND checkin_at >= ? AND checkin_at < ? AND deleted_at IS NULL GROUP BY 1`,
   customers: `SELECT created_by AS person, count(*) AS figure FROM customers

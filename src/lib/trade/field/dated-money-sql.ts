@@ -49,7 +49,7 @@ const PACKED_SHORT_AT = `COALESCE((SELECT iif(json_valid(own.metadata), own.meta
   FROM transactions own WHERE own.id = s.id), s.placed_at)`;
 
 /** Over a sale `s`: it stands, or stood for some time from `since` on. */
-const hasStood = (since: string): string =>
+export const hasStood = (since: string): string =>
   `(s.deleted_at IS NULL AND (NOT ${IS_CALLED_OFF} OR COALESCE(${CALLED_OFF_AT} > ${since}, FALSE)))`;
 
 /** Goods that came back: the return `t`, `r` in short, of a sale `s`. An exchange brings nothing back. */
