@@ -3,7 +3,7 @@
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { hasShortPickDecision, soldOf, TOLERANCE } from './lines.ts';
-import { isEvenedOut, wasChanged } from './order-stock.ts';
+import { isEvenedOut } from './order-stock.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenByOthers } from './taken-for-orders.ts';
 
@@ -40,11 +40,7 @@ export function isExplained(cloud: Cloud, { saleId, productId, change, mayVoid, 
     sumBy(movements, ({ product_id, quantity_change }) =>
       product_id === productId ? Math.max(0, quantity_change * way) : 0,
     );
-  if (isEvenedOut(cloud, sale)) {
-    // Nobody knows what a changed order held before. Of others, each who has packed them took no more than was ordered.
-    const own = movements.filter((row) => row.product_id === productId && row.adjusted_by === userId);
-    return change > 0 || wasChanged(cloud, sale) || 0 - sumBy(own, (row) => row.quantity_change) - change <= most;
-  }
+  if (isEvenedOut(cloud, sale)) return true;
   if (change < 0) {
     if (moved(-1) - change <= most) return true;
     return isTakenByOthers(cloud, sale, userId) && moved(-1) - change <= 2 * most;

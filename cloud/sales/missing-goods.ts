@@ -71,7 +71,8 @@ export function evenOutReturn(cloud: Cloud, returnId: string, isDue = false): vo
     // What has left too much is evened out as what has come too much.
     const way = inAll(told) + inAll(before) < due ? -1 : 1;
     const turned = (moved: Moved[]) => moved.map((row) => ({ ...row, quantity: way * row.quantity }));
-    const changes = putRight({ told: turned(told), before: turned(before), due: way * due, rest: first });
+    const rest = (quantity: number) => [{ ...first, quantity }];
+    const changes = putRight({ told: turned(told), before: turned(before), due: way * due, rest });
     for (const { quantity, created_at } of turned(changes)) {
       const { id } = moveStock(cloud, shelf, {
         product_id: first.product_id,

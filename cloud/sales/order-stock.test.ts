@@ -257,6 +257,11 @@ const lostFor = (saleId: string): number =>
     saleId,
   );
 
+function withGinger({ payload, ...order }: ReturnType<typeof sale>) {
+  const ginger = { id: 'missing', product_name: 'Ginger', quantity: 1, unit_price_cents: 500, subtotal_cents: 500 };
+  return { ...order, payload: { ...payload, items: [...payload.items, ginger] } };
+}
+
 /** Each movement: how many bags, and where. */
 type Moves = [quantity: number, location_id?: string][];
 
@@ -283,9 +288,7 @@ test.each<[string, Moves, boolean, [floor: number, warehouse: number]]>([
   ],
 ])('a Sales Rep who packs an order that lacks something %s', async (_, moves, isCalledOff, expected) => {
   const before = [await stock(), await stock(warehouse)];
-  const { payload, ...order } = sale('order', 10, { ...LATER, ...AKUA, total_cents: 32_500 });
-  const missing = { id: 'missing', product_name: 'Ginger', quantity: 1, unit_price_cents: 500, subtotal_cents: 500 };
-  await rep.push({ ...order, payload: { ...payload, items: [...payload.items, missing] } });
+  await rep.push(withGinger(sale('order', 10, { ...LATER, ...AKUA, total_cents: 32_500 })));
   const lines = [
     { itemId: 'order-line', fulfilledSelectedQuantity: 10 },
     { itemId: 'missing', fulfilledSelectedQuantity: 0 },
@@ -335,6 +338,7 @@ test.each<[string, Moves, [floor: number, warehouse: number]]>([
 
 test.each<[string, number, Moves]>([
   ['that fifty had left the warehouse, and are back on the floor', -5, [[-50, warehouse], [50]]],
+  ['that two had left the warehouse', -5, [[-2, warehouse]]],
   ['only now what they had packed', 0, [[-5]]],
 ])('of an order that was taken back and voided a Sales Rep says %s: all is where it was', async (_, packed, moves) => {
   const before = [await stock(), await stock(warehouse)];
@@ -360,4 +364,27 @@ test.each<[string, Moves]>([
   await pass(1);
   await manager.push();
   expect([await stock(), await stock(warehouse)]).toEqual([Number(before[0]) - 49, before[1]]);
+});
+
+const packedWith = (found: number) => () => {
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: found }];
+  const metadata = { shortPick: { lines, decidedAt: ago(0) }, stockCapturedAt: ago(0) };
+  return rep.push(change('order', { fulfillment_status: 'packed', metadata }));
+};
+
+const cut = () => {
+  const items = [{ id: 'missing', quantity: 1 }];
+  return manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+};
+
+test.each<[string, () => Promise<unknown>, number[]]>([
+  ['its packer has found all of them', packedWith(50), [-24, -26]],
+  ['its packer has found none of them', packedWith(0), [0, 0]],
+  ['it is cut by them', cut, [0, 0]],
+])('fifty bags are said to have left floor and warehouse for an order, and %s', async (_, then, expected) => {
+  const before = [await stock(), await stock(warehouse)];
+  await rep.push(withGinger(sale('order', 50, { ...LATER, ...AKUA, total_cents: 160_500 })));
+  await rep.push(ofSale('order', -24), ofSale('order', -26, { location_id: warehouse }));
+  await then();
+  expect([(await stock()) - Number(before[0]), (await stock(warehouse)) - Number(before[1])]).toEqual(expected);
 });

@@ -9,6 +9,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { floorId } from '../stock/locations.ts';
 import {
+  foundSince,
   isPutRight,
   knownMovement,
   type Movement,
@@ -58,8 +59,15 @@ function inTurn(moved: Movement[]): Movement[] {
   return moved.map((row) => (isUndoing(row) && undoing.shift()) || row);
 }
 
+interface Word {
+  /** A till has just said that these goods have moved. */
+  said?: Movement | undefined;
+}
+
+const leftAtOf = (said: Movement | undefined) => (said && said.quantity_change < 0 ? said.created_at : undefined);
+
 /** What is still to be moved of one product, and maybe at one shelf. */
-function stillToMove(sale: Sale, rows: Movement[], { due, rest, leftAt }: Omit<Goods, 'told' | 'before'>): Moved[] {
+function stillToMove(sale: Sale, rows: Movement[], { said, ...goods }: Pick<Goods, 'due' | 'rest'> & Word): Moved[] {
   const movedBy = (isHere: boolean): Moved[] =>
     inTurn(rows.filter((row) => isPutRight(row) === isHere)).map((row) => ({
       // Returned goods may lie in isolation, and stay there.
@@ -67,7 +75,10 @@ function stillToMove(sale: Sale, rows: Movement[], { due, rest, leftAt }: Omit<G
       quantity: row.quantity_change,
       created_at: row.created_at,
     }));
-  return putRight({ told: movedBy(false), before: movedBy(true), due, rest, leftAt });
+  const ownWord = rows.find((row) => row.id === said?.id && row.reference_id === sale.id);
+  // A return brings back what had left first.
+  const at = (ownWord ?? rows.find((row) => row.quantity_change < 0))?.location_id ?? '';
+  return putRight({ ...goods, told: movedBy(false), before: movedBy(true), at, leftAt: leftAtOf(said) });
 }
 
 /** In base units, by product. */
@@ -171,31 +182,48 @@ export const packedBesides = (cloud: Cloud, { id }: Sale) =>
     PUT_RIGHT.changed,
   );
 
-/** What comes back because it had never left does so at the times at which it is said to have, the last first. */
-function asTheyLeft(back: Moved, moved: readonly Movement[]): Moved[] {
-  const out = [...Map.groupBy(moved, ({ created_at }) => created_at)].map(([created_at, same]) => ({
-    created_at,
-    quantity: 0 - sumBy(same, ({ quantity_change }) => quantity_change),
-  }));
+/** Shares goods out among these movements, by their places or their times: each takes back what has left with it. */
+function sharedOut(back: Moved, lastFirst: readonly Movement[], by: 'location_id' | 'created_at'): Moved[] {
   let left = back.quantity;
-  const parts = out
-    .sort((a, b) => b.created_at.localeCompare(a.created_at))
-    .map(({ created_at, quantity: most }) => {
-      const quantity = clamp(left, 0, Math.max(0, most));
-      left = withoutDust(left - quantity);
-      return { ...back, created_at, quantity };
-    });
+  const parts = [...Map.groupBy(lastFirst, (row) => String(row[by]))].map(([key, same]) => {
+    const quantity = clamp(left, 0, Math.max(0, 0 - sumBy(same, ({ quantity_change }) => quantity_change)));
+    left = withoutDust(left - quantity);
+    return { ...back, [by === 'location_id' ? 'location' : by]: key, quantity };
+  });
   return [...parts, { ...back, quantity: left }].filter(({ quantity }) => quantity !== 0);
 }
 
-interface Changed {
-  /** A till has just said that these had left. What is too much goes back to where it took them. */
-  taken?: Movement | undefined;
+/**
+ * Goods come back to where they had left last. Those that had never left were there all along, and so were those that a count has
+ * found since the time at which they are only now said to have left.
+ */
+function backToShelves(
+  cloud: Cloud,
+  back: Moved,
+  moved: readonly Movement[],
+  { hasNeverLeft, said }: Changed,
+): Moved[] {
+  return sharedOut(back, moved.toReversed(), 'location_id').flatMap((part) => {
+    const here = moved.filter((row) => row.location_id === part.location);
+    const newestFirst = here.sort((a, b) => b.created_at.localeCompare(a.created_at));
+    if (hasNeverLeft) return sharedOut(part, newestFirst, 'created_at');
+    const [shelf, leftAt] = [cloud.db.get('inventory_locations', part.location), leftAtOf(said)];
+    const found = leftAt && shelf && here[0] ? foundSince(cloud, shelf, here[0].product_id, leftAt) : 0;
+    const there = clamp(found, 0, Math.max(0, part.quantity));
+    const parts = [
+      { ...part, quantity: withoutDust(part.quantity - there) },
+      { ...part, quantity: there, created_at: leftAt ?? '' },
+    ];
+    return parts.filter(({ quantity }) => quantity !== 0);
+  });
+}
+
+interface Changed extends Word {
   /** What it needs no more was on its shelf all along: it was cut before anybody had packed it, or packed without that. */
   hasNeverLeft?: boolean;
 }
 
-export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { taken, hasNeverLeft }: Changed = {}): void {
+export function evenOutChangedStock(cloud: Cloud, saleId: string | null, word: Changed = {}): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
   const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
@@ -211,10 +239,9 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, { taken
           ordered,
           0,
         );
-    const shelf = taken?.product_id === product_id ? taken.location_id : ownShelf(cloud, sale, product_id);
-    const rest = { location: shelf ?? floorId(sale.store_id), created_at: cloud.nowIso() };
-    const changes = stillToMove(sale, own, { due, rest, leftAt: taken?.created_at });
-    for (const change of hasNeverLeft ? changes.flatMap((back) => asTheyLeft(back, own)) : changes)
+    const place = { location: ownShelf(cloud, sale, product_id), created_at: cloud.nowIso() };
+    const rest = (quantity: number) => backToShelves(cloud, { ...place, quantity }, own, word);
+    for (const change of stillToMove(sale, own, { due, rest, said: word.said }))
       correct(cloud, change, { product_id, reason: PUT_RIGHT.changed, reference_type: 'sale', reference_id: sale.id });
   }
 }
@@ -254,7 +281,7 @@ function correct(
     moveStock(cloud, shelf, { ...cause, created_at, quantity_change: quantity, adjustment_type: 'correction' });
 }
 
-interface CalledOff {
+interface CalledOff extends Word {
   /** A till has taken goods of this sale back, whether or not its return was accepted. */
   metReturn?: boolean;
   /**
@@ -266,8 +293,6 @@ interface CalledOff {
   wasPacked?: boolean;
   /** Its till has had the time to send them. */
   isDue?: boolean;
-  /** A till has just said that goods had left then. */
-  leftAt?: string | undefined;
 }
 
 /**
@@ -293,7 +318,7 @@ const hasFoundNone = (cloud: Cloud, saleId: string): boolean => {
 export function evenOutCalledOffStock(
   cloud: Cloud,
   saleId: string | null,
-  { metReturn, at, wasPacked, isDue, leftAt }: CalledOff = {},
+  { metReturn, at, wasPacked, isDue, said }: CalledOff = {},
 ): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
@@ -311,21 +336,26 @@ export function evenOutCalledOffStock(
   const goods = Map.groupBy(moved, (row) => `${row.product_id} ${hasReturns ? '' : row.location_id}`);
   for (const [first, ...others] of goods.values()) {
     if (!first) continue;
-    const { product_id, location_id } = first;
+    const { product_id } = first;
     const cause = { product_id, reference_type: 'void', reference_id: sale.id };
     const restockId = voidRestockId(sale.id, product_id);
     const restock = knownMovement(cloud, { ...cause, id: restockId, quantity_change: 1 });
     // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
     const backAt = hasReturns || wasPacked ? (restock?.created_at ?? at) : undefined;
-    const location = hasReturns ? ownShelf(cloud, sale, product_id) : location_id;
-    const rest = { location, created_at: backAt ?? cloud.nowIso() };
-    const changes = stillToMove(sale, [first, ...others], { due: 0, rest, leftAt });
-    for (const change of foundNone ? changes.flatMap((back) => asTheyLeft(back, [first, ...others])) : changes) {
-      const isBack = change.quantity > 0 && change.created_at === rest.created_at && change.location === location;
+    const location = hasReturns ? ownShelf(cloud, sale, product_id) : first.location_id;
+    const place = { location, created_at: backAt ?? cloud.nowIso() };
+    const own = [first, ...others].filter((row) => row.reference_id === sale.id);
+    let back: Moved[] = [];
+    const rest = (quantity: number) => {
+      back = backToShelves(cloud, { ...place, quantity }, own, { hasNeverLeft: foundNone, said });
+      return back;
+    };
+    for (const change of stillToMove(sale, [first, ...others], { due: 0, rest, said })) {
+      const isBack = !foundNone && change.quantity > 0 && back.includes(change);
       const isRestock = isBack && !restock && backAt !== undefined;
       // Of what is heard to have left only now, its till may still say when it came back.
-      const reason = isRestock || (isBack && !leftAt) ? BACK : PUT_RIGHT.calledOff;
-      correct(cloud, change, { ...cause, reason, id: isRestock ? restockId : undefined });
+      const reason = isRestock || (isBack && !leftAtOf(said)) ? BACK : PUT_RIGHT.calledOff;
+      correct(cloud, change, { ...cause, reason, id: isRestock && change === back[0] ? restockId : undefined });
     }
   }
 }

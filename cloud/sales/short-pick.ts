@@ -1,7 +1,6 @@
 // An order that is packed with less than was ordered. The first decision stands.
 
-import { quantityText, withoutDust } from '#lib/quantity.ts';
-import { missingLineId } from '#lib/trade/goods/movement-ids.ts';
+import { quantityText } from '#lib/quantity.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
@@ -13,44 +12,14 @@ import type { Row } from '../core/tables.ts';
 import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
-import { moveStock, stockBefore } from '../stock/movements.ts';
+import { stockBefore } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, hasShortPickDecision, orderedLinesOf, TOLERANCE } from './lines.ts';
 import { noteFound } from './order-packers.ts';
-import { evenOutChangedStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
+import { evenOutCalledOffStock, evenOutChangedStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
-
-/**
- * A marketplace order took its whole stock when it was placed, and a batch may have done so before anybody looked at the
- * shelf. Its till puts them back by the same ids.
- */
-function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
-  const lines = orderedLinesOf(cloud, sale.id);
-  const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id });
-  for (const { id, product_id, unavailable_selected_quantity, conversion_factor } of lines) {
-    const ofProduct = (row: { product_id: string | null }) => row.product_id === product_id;
-    // Most of them have left from there.
-    const [taken] = moved.filter(ofProduct).sort((a, b) => a.quantity_change - b.quantity_change);
-    const shelf = taken && cloud.db.get('inventory_locations', taken.location_id ?? floorId(sale.store_id));
-    if (!shelf || !product_id || !unavailable_selected_quantity) continue;
-    const left = sumBy(moved.filter(ofProduct), ({ quantity_change }) => 0 - quantity_change);
-    // What was packed as it was found has taken no more than that.
-    if (left < sumBy(lines.filter(ofProduct), baseOf) - TOLERANCE) continue;
-    moveStock(cloud, shelf, {
-      id: missingLineId(id),
-      product_id,
-      quantity_change: withoutDust(unavailable_selected_quantity * (conversion_factor || 1)),
-      adjustment_type: 'correction',
-      reason: 'Short supply: not packed',
-      reference_type: 'sale',
-      reference_id: sale.id,
-      // They have never left, so whoever has counted since has missed them.
-      created_at: taken.created_at,
-    });
-  }
-}
 
 /** Somebody has packed or sent it out whole, without a word about its lines, as earlier builds do. */
 const hasLeftWhole = (cloud: Cloud, sale: Sale): boolean =>
@@ -85,7 +54,6 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
     const ended = !anythingShips && { status: 'cancelled', ...(isReversed && { escrow_status: 'refunded' }) };
     save(cloud, 'orders', { ...changes, ...ended });
   }
-  putBackMissingGoods(cloud, sale);
   evenOutChangedStock(cloud, id, { hasNeverLeft: true });
   if (anythingShips && isShort && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (!anythingShips) {
@@ -93,16 +61,20 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
     const metadata = { ...asRecord(transaction?.metadata), ...stageMetadata('cancelled') };
     const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
     save(cloud, 'transactions', { id, payment_status: 'cancelled', outcome: 'voided', metadata, notes });
+    evenOutCalledOffStock(cloud, id);
   }
   if (!isShort) return;
   recountPurchases(cloud, sale.customer_id);
   awaitGoods(cloud, id, at);
 }
 
-/** The shelf that its goods were taken from, or else were to come from. */
-function shelfOf(cloud: Cloud, sale: Sale) {
-  const planned = firstText(asRecord(sale.source).fulfillmentSourceLocationId);
-  return cloud.db.get('inventory_locations', shelfTakenFrom(cloud, sale) ?? planned ?? floorId(sale.store_id));
+/** The shelves that this product was taken from for it, or else where its goods were to come from. */
+function shelvesOf(cloud: Cloud, sale: Sale, product_id: string | null) {
+  const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id, product_id });
+  const taken = moved.flatMap((row) => (row.quantity_change < 0 ? (row.location_id ?? floorId(sale.store_id)) : []));
+  const planned = shelfTakenFrom(cloud, sale) ?? firstText(asRecord(sale.source).fulfillmentSourceLocationId);
+  const ids = new Set(taken.length > 0 ? taken : [planned ?? floorId(sale.store_id)]);
+  return [...ids].flatMap((id) => cloud.db.get('inventory_locations', id) ?? []);
 }
 
 /**
@@ -111,16 +83,17 @@ function shelfOf(cloud: Cloud, sale: Sale) {
  */
 export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_goods'>): void {
   const sale = cloud.db.get('sales', id);
-  const [store, shelf] = [cloud.db.get('stores', sale?.store_id), sale && shelfOf(cloud, sale)];
-  if (!sale || !store || !shelf) return;
+  const store = cloud.db.get('stores', sale?.store_id);
+  if (!sale || !store) return;
   const lines = orderedLinesOf(cloud, id);
   const goods = [...Map.groupBy(lines, ({ product_id }) => product_id)].flatMap(([productId, own]) => {
     const missing = sumBy(own, (line) => (line.unavailable_selected_quantity ?? 0) * (line.conversion_factor || 1));
     const product = missing > 0 && cloud.db.get('products', productId);
-    const had = product ? stockBefore(cloud, shelf, product.id, at, id) : 0;
+    const shelves = product ? shelvesOf(cloud, sale, product.id) : [];
+    const had = sumBy(shelves, (shelf) => stockBefore(cloud, shelf, String(productId), at, id));
     const left = Math.min(missing, had - (sumBy(own, baseOf) - missing));
     return product && left > TOLERANCE
-      ? `${quantityText(left)} × ${product.name} (${quantityText(had)} at ${shelf.name})`
+      ? `${quantityText(left)} × ${product.name} (${quantityText(had)} at ${shelves.map(({ name }) => name).join(' and ')})`
       : [];
   });
   if (goods.length === 0) return;

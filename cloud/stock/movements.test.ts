@@ -303,22 +303,30 @@ test.each([
   },
 );
 
+const callOff = () => manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+const cut = () => {
+  const items = [{ id: 'other', quantity: 1 }];
+  return manager.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+};
+
 test.each([
-  ['as many as it held, which lay packed', 5, 5],
-  ['many more, which nobody has', 100, 0],
-])(
-  'a till says only after a count that it had taken %s, for an order that was called off',
-  async (_, taken, packed) => {
-    const before = await stock();
-    await rep.push(sale('order', 5, { ...LATER, ...AKUA }));
-    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
-    await cloud.advanceClock(2 * HOUR_MS);
-    await count(before - packed);
-    await cloud.advanceClock(HOUR_MS);
-    await rep.push(ofSale('order', -taken, { timestamp: ago(2) }));
-    expect(await stock()).toBe(before);
-  },
-);
+  ['as many as it held, which lay packed, for an order that was called off', 5, 5, callOff],
+  ['as many as it held, which the count has found, for an order that was called off', 5, 0, callOff],
+  ['many more, which the count has found, for an order that was called off', 100, 0, callOff],
+  ['as many as it held, which lay packed, for an order that was cut', 5, 5, cut],
+  ['many more, which the count has found, for an order that was cut', 100, 0, cut],
+])('a till says only after a count that it had taken %s: all are in stock once', async (_, taken, packed, end) => {
+  const before = await stock();
+  const { payload, ...order } = sale('order', 5, { ...LATER, ...AKUA, total_cents: 16_500 });
+  const ginger = { id: 'other', product_name: 'Ginger', quantity: 1, unit_price_cents: 500, subtotal_cents: 500 };
+  await cashier.push({ ...order, payload: { ...payload, items: [...payload.items, ginger] } });
+  await end();
+  await cloud.advanceClock(2 * HOUR_MS);
+  await count(before - packed);
+  await cloud.advanceClock(HOUR_MS);
+  await rep.push(ofSale('order', -taken, { timestamp: ago(2) }));
+  expect(await stock()).toBe(before);
+});
 
 test('no count has seen goods that came back after it', async () => {
   const before = await stock();

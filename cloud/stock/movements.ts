@@ -140,6 +140,17 @@ export function stockBefore(cloud: Cloud, location: Location, productId: string,
   return withoutDust(stockAt(cloud, location, productId) - since);
 }
 
+/** By how much the counts since then have found more there than was on record. */
+export const foundSince = (cloud: Cloud, location: Location, productId: string, at: string): number =>
+  cloud.db.number(
+    `${MOVED_SINCE} AND reference_type = 'count'`,
+    productId,
+    balanceStoreId(cloud, location),
+    floorId(balanceStoreId(cloud, location)),
+    location.id,
+    at,
+  );
+
 /** Why goods of a sale were put right here. */
 export const PUT_RIGHT = { calledOff: 'Order called off', changed: 'Order changed while it was packed' };
 

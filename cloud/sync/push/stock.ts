@@ -256,18 +256,18 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   // The return was refused, and what came with it has waited in Review until it had left again.
   const leftAgainAt = moved.find((row) => row.quantity_change < 0)?.created_at;
   if (leftAgainAt) return leftAgainAt;
-  // Only who has packed an order, or may undo it, knows that some of it was back before.
-  const hasTaken = () =>
-    cloud.db.find('inventory_adjustments', { reference_id, adjusted_by: actor.userId }) !== undefined;
   const order = cloud.db.get('sales', reference_id);
   const isOfOrder = order !== undefined && !isTakenHome(cloud, reference_id);
-  if (isOfOrder && !known && !mayDo(authored, VOID) && !hasTaken()) return cloud.nowIso();
-  const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   const leftAt = outSince(cloud, reference_id, { id: known?.id, product_id, quantity_change: change }) ?? at;
   // What nobody has found for an order, or packed, had never left: whoever has counted since has missed it.
   const isPacked = isAtOrPast(order?.fulfillment_status ?? 'placed', 'packed');
   const wasMissing = () => !isPacked || hasShortPickDecision(cloud, String(reference_id));
   if (isOfOrder && saleWordOf(authored) === 'sale' && wasMissing()) return leftAt;
+  // Only who has packed an order, or may undo it, knows that some of it was back before.
+  const hasTaken = () =>
+    cloud.db.find('inventory_adjustments', { reference_id, adjusted_by: actor.userId }) !== undefined;
+  if (isOfOrder && !known && !mayDo(authored, VOID) && !hasTaken()) return cloud.nowIso();
+  const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
 
@@ -303,8 +303,7 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   // Two may have packed one order, whose goods are the same movement.
   if (change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
   if (referenceId && movement.reference_type === 'return') evenOutReturn(cloud, referenceId);
-  const leftAt = change < 0 ? movement.created_at : undefined;
-  evenOutChangedStock(cloud, referenceId, { taken: change < 0 ? movement : undefined });
+  evenOutChangedStock(cloud, referenceId, { said: movement });
   const order = cloud.db.get('sales', referenceId);
   if (order && !isTakenHome(cloud, order.id)) {
     if (mayPack && changeOf(authored) < 0) {
@@ -315,8 +314,8 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
     noteRefundOfPacked(cloud, order.id);
   }
   const returnedId = returnedSaleOf(authored);
-  const at = returnedId ? leftAt : undefined;
-  evenOutCalledOffStock(cloud, returnedId ?? referenceId, { metReturn: returnedId !== null, at, leftAt });
+  const at = returnedId && change < 0 ? movement.created_at : undefined;
+  evenOutCalledOffStock(cloud, returnedId ?? referenceId, { metReturn: returnedId !== null, at, said: movement });
   holdToShelves(cloud, movement);
 }
 
