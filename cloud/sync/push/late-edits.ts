@@ -7,7 +7,15 @@ import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, type Patch, tableOf } from '../../core/tables.ts';
 import { businessIdOf } from '../../devices/admission.ts';
-import { type AuthoredOperation, isChosen, isEdit, isRemoval, rowIdOf, sentVersionOf } from './operation.ts';
+import {
+  type AuthoredOperation,
+  isChosen,
+  isEdit,
+  isRemoval,
+  queuedMsOf,
+  rowIdOf,
+  sentVersionOf,
+} from './operation.ts';
 
 /** An outlet's prices and listings name no version, and of the others older tills send the whole row with each edit. */
 const SENT_WITHOUT_VERSION = [
@@ -37,7 +45,7 @@ function placeOf(authored: AuthoredOperation) {
   const record = isNamedWhole ? authored.entityId : rowIdOf(authored);
   // Whoever works on a shared till could else have a colleague's waiting edit taken for an older one of their own.
   const id = [cloud.deviceKey, authored.actor.userId, entityType, record].join(':');
-  return { id, queued_ms, sent_version: sentVersionOf(authored) ?? 0 };
+  return { id, queued_ms, here_ms: queuedMsOf(authored), sent_version: sentVersionOf(authored) ?? 0 };
 }
 
 /** Who has sent the later edit, by field. Whoever knows the author's token may have done so in their name. */
@@ -57,10 +65,11 @@ export function findLateFields(authored: AuthoredOperation): LateFields {
   const noted = asRecord(newest.fields);
   return Object.fromEntries(
     Object.keys(payload).flatMap((field) => {
-      const { queued_ms, sent_by, sent_version } = asRecord(noted[field]);
+      const { queued_ms, here_ms, sent_by, sent_version } = asRecord(noted[field]);
       const isOfLaterVersion = place.sent_version > (firstNumber(sent_version) ?? 0);
-      const isLate =
-        !NEVER_LATE.includes(field) && !isOfLaterVersion && place.queued_ms < (firstNumber(queued_ms) ?? 0);
+      const isOlder =
+        place.queued_ms < (firstNumber(queued_ms) ?? 0) && place.here_ms < (firstNumber(here_ms) ?? Infinity);
+      const isLate = !NEVER_LATE.includes(field) && !isOfLaterVersion && isOlder;
       return isLate ? [[field, firstText(sent_by)]] : [];
     }),
   );

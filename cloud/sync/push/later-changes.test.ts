@@ -87,6 +87,19 @@ test("an outlet's older price that was held up on the line does not come back, a
   expect([RICE, other].map(priceOf)).toEqual([3600, 500]);
 });
 
+test('goods that are put on sale again stay there, though the clock of their till was put back since they were hidden', async () => {
+  const till = await cloud.signIn('kwabena');
+  const list = (is_active: boolean, clockAheadMs: number) => {
+    const change = changed(0, 'store_products', { store_id, product_id: RICE, is_active }, clockAheadMs);
+    const { operations } = till.pushBody([{ ...change, entity_id: `${store_id}:${RICE}` }]);
+    const device = { id: till.deviceId, sentAt: toIso(nowMs() + clockAheadMs), clockAheadMs };
+    return till.succeed('POST', '/sync/push', { device, operations });
+  };
+  await list(false, 0);
+  await list(true, -10 * MINUTE_MS);
+  expect(await cloud.rows('store_products', { store_id, product_id: RICE })).toMatchObject([{ is_active: true }]);
+});
+
 test('a customer whom an earlier till sends whole keeps a newer credit limit', async () => {
   const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
   const { id, profile_id, ...row } = await cloud.row('customers', demoCustomerId('boadi'));
