@@ -39,18 +39,18 @@ export function tellOfFoundLosses(cloud: Cloud): void {
     const lost = added - cloud.db.number(FOUND, String(row.reference_id), String(row.product_id));
     const product = cloud.db.get('products', String(row.product_id));
     if (!product) continue;
-    const others = moved.filter(
+    const here = moved.filter(
       (change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row),
     );
-    for (const [cause, rows] of Map.groupBy(others, (change) => String(change.row.reference_id))) {
+    for (const [cause, rows] of Map.groupBy(here, (change) => String(change.row.reference_id))) {
       const late = rows.filter(
         (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),
       );
-      const explained = -sumOf(late);
-      // Whatever else came with that upload has its own goods.
       const aside = late.filter(isSetAside);
-      const risen = explained + sumOf(rows.filter((change) => !change.before && !aside.includes(change)));
-      const quantity = Math.min(added, lost, risen);
+      const isOther = (change: (typeof rows)[number]) => !aside.includes(change);
+      // Whatever else has left since takes nothing off those that were set aside.
+      const others = sumOf(rows.filter((change) => !change.before && isOther(change))) - sumOf(late.filter(isOther));
+      const quantity = Math.min(added, lost, Math.max(0, others) - sumOf(aside));
       if (!(quantity > TOLERANCE)) continue;
       // Whoever has sold them and taken them back says so of both.
       const isExplained = late.every(({ before }) => !before) && !cloud.db.first(PUT_BACK, cause, product.id);

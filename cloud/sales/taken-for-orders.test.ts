@@ -196,8 +196,9 @@ test('goods that a count has missed are asked for where a late word for an order
 test.each([
   ['after a count has missed them', true, false, 1],
   ['by calls after a count has missed them', true, true, 1],
+  ['after a count has missed them, with others that leave now', true, false, 1, -50],
   ['before they are counted', false, false, 0],
-])('goods that somebody isolates, and says so %s, are asked for', async (_, isLate, isCalled, told) => {
+])('goods that somebody isolates, and says so %s, are asked for', async (_, isLate, isCalled, told, others = 0) => {
   const keeper = await signInKeeper();
   const timestamp = ago(0);
   const isolate = async () => {
@@ -207,7 +208,10 @@ test.each([
     if (isCalled) {
       await keeper.succeed('POST', '/inventory/adjust', { ...call, ...gone, quantity_change: -50 });
       await keeper.succeed('POST', '/inventory/adjust', { ...call, ...there, quantity_change: 50 });
-    } else await keeper.push(movement(-50, { ...gone, timestamp }), movement(50, { ...there, timestamp }));
+      return;
+    }
+    const leaves = others === 0 ? [] : [movement(others, { ...gone, timestamp: ago(0) })];
+    await keeper.push(movement(-50, { ...gone, timestamp }), movement(50, { ...there, timestamp }), ...leaves);
   };
   if (!isLate) await isolate();
   await pass(1);
