@@ -2,6 +2,8 @@
 import { MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
+import { ROWS_COME_WITHIN_MS } from '../../cloud/sales/awaited-rows.ts';
+import { bookMissingGoods } from '../../cloud/sales/missing-goods.ts';
 import type { Shop } from './shop.ts';
 import type { Till } from './till.ts';
 
@@ -60,6 +62,14 @@ export async function closeTheDay(shop: Shop): Promise<void> {
   // A healer fetches the outlet at most every five minutes, and not while something waits in the outbox. A clock that was
   // put right by ten minutes may hold it up for as long.
   if (tills.some((till) => till.isDamaged)) await time.pass(16 * MINUTE_MS);
+  if (shop.backup.putBackAt > 0) await bookWhatNeverCame(shop);
+}
+
+/** A void may be back in the cloud before its sale. What is missing of its goods then is booked with the first upload after a while. */
+async function bookWhatNeverCame({ time, cloud: { cloud } }: Shop): Promise<void> {
+  await time.pass(ROWS_COME_WITHIN_MS);
+  cloud.write(() => bookMissingGoods(cloud));
+  await time.pass(2 * MINUTE_MS);
 }
 
 async function emptyOutboxes(shop: Shop): Promise<void> {
