@@ -130,7 +130,7 @@ export const deviceCalls = {
     body: {
       pack: note(
         mapOf(anything),
-        'what the till has not sent yet, by its ids in `queue`; the cloud reads nothing else of it',
+        'what the till has not sent yet, as `queue`. Uploads for another business come back as their ids alone',
       ),
       checksum: maybe(text),
       app_version: maybe(text),

@@ -1,6 +1,6 @@
 import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
-import { asRecord, asRecords, firstText, isRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { judgeTry } from '../auth/guesses.ts';
 import { moveSession } from '../auth/sessions.ts';
 import { type Call, described, withAccount } from '../core/call.ts';
@@ -14,6 +14,7 @@ import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.t
 import { ANY_RIGHT } from '../members/rights.ts';
 import { deviceProofOf, forgetSignIns, isProven, noteProof } from '../members/sign-ins.ts';
 import { noteUnproven } from '../sync/push/authors.ts';
+import { namedOutletId } from '../sync/push/operation.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -68,6 +69,13 @@ function backupKeyOf(call: WorkCall) {
   const isTill = !device || isProven(noteProof(cloud, device, device_proof), device_proof);
   const device_key = deviceKeyOf(deviceId);
   return { store_id: actor.store.id, device_key: isTill ? device_key : `${device_key} ${device_proof}` };
+}
+
+/** What waits for another business is in the backup of its own outlet, and nobody here would ever see it. */
+function isOfBusiness({ cloud, actor }: WorkCall, { payload, entity_id, entity_type }: JsonRecord): boolean {
+  const row = { payload: asRecord(payload), entityId: String(entity_id), entityType: String(entity_type) };
+  const storeId = namedOutletId(row);
+  return storeId === null || cloud.db.get('stores', storeId)?.merchant_id === actor.store.merchant_id;
 }
 
 /** Also where another outlet has blocked it, if the caller may do so there. */
@@ -227,7 +235,10 @@ export const deviceRoutes = described(deviceCalls, {
     // Its rows come without a proof, and whoever has left it could have written them. So none is given back that isn't noted.
     const queue = asRecords(asRecord(pack).queue).filter(({ id }) => id && id === firstText(id));
     if (user_id) for (const { id } of queue) noteUnproven(call.cloud, String(id), user_id);
-    return { pack: { ...asRecord(pack), queue } };
+    // The ids stay, as the till reckons its checksum by them.
+    return {
+      pack: { ...asRecord(pack), queue: queue.map((row) => (isOfBusiness(call, row) ? row : pick(row, ['id']))) },
+    };
   }),
 
   'PUT /stores/:storeId/devices/:deviceId/push-token': atOutlet(ANY_MEMBER, (call) => {

@@ -116,7 +116,11 @@ export function rowIdOf({ payload, entityId }: Operation): string {
 }
 
 /** Null where the row is one of the sender's outlet. */
-export function namedOutletId({ payload, entityId, entityType }: Operation): string | null {
+export function namedOutletId({
+  payload,
+  entityId,
+  entityType,
+}: Pick<Operation, 'payload' | 'entityId' | 'entityType'>): string | null {
   const { store_id, storeId, tenant_id, data, transaction } = payload;
   const beforeColon = entityId.includes(':') || entityType === 'store_settings' ? entityId.split(':')[0] : null;
   return firstText(store_id, storeId, tenant_id, asRecord(data).store_id, asRecord(transaction).store_id, beforeColon);

@@ -63,14 +63,15 @@ const businessesOf = (
 ) => `SELECT stores.merchant_id FROM store_members JOIN stores ON stores.id = store_id
   WHERE user_id = ${userId} AND stores.merchant_id IS NOT NULL`;
 
+const IS_ELSEWHERE = `merchant_id NOT IN (${businessesOf('?1')} AND store_members.status = 'active')`;
+
 /**
  * Others who use this device have left it here for a business where the decider does not work. It is not theirs to see
- * or to decide, and waits until one of its own people signs in.
+ * or to decide, and waits until one of its own people signs in. What names no outlet may be of each business of its author.
  */
-const SQL_OF_OTHER_BUSINESS = `(?1 IS NOT NULL AND created_by_user_id IS NOT ?1 AND (
-  SELECT business IS NOT NULL AND business NOT IN (${businessesOf('?1')} AND store_members.status = 'active')
-  FROM (SELECT COALESCE((SELECT merchant_id FROM stores WHERE id = ${SQL_OUTLET_ID}),
-    (${businessesOf('created_by_user_id')} LIMIT 1)) AS business)))`;
+const SQL_OF_OTHER_BUSINESS = `(?1 IS NOT NULL AND created_by_user_id IS NOT ?1 AND COALESCE(
+  (SELECT ${IS_ELSEWHERE} FROM stores WHERE id = ${SQL_OUTLET_ID} AND merchant_id IS NOT NULL),
+  (SELECT min(${IS_ELSEWHERE}) FROM (${businessesOf('created_by_user_id')})), 0))`;
 
 export const sqlIsOfOtherBusiness = (decider?: Decider): Condition =>
   decider ? [SQL_OF_OTHER_BUSINESS, [decider.userId]] : ['0', []];

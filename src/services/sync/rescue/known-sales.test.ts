@@ -9,22 +9,36 @@ import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
 import { rebuildDatabase } from '#services/support/repair/rebuild.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { AKUA, sale } from '../../../../cloud/testing/operations.ts';
+import { AKUA, ledgerRow, sale } from '../../../../cloud/testing/operations.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
-import { packOf } from './pack.ts';
+import { packOf, type QueueEntry, type RescuePack } from './pack.ts';
 import { writeCloudCopy } from './places.ts';
 
 const { cloud, storeId, sync } = useSyncedDevice('akosua');
 
-const queued = ({ payload }: ReturnType<typeof sale>, id: string) => ({
+const queued = ({ entity_type, payload }: { entity_type: string; payload: object }, id: string) => ({
   id: newSyncUuid(),
-  entity_type: 'transactions',
+  entity_type,
   entity_id: id,
   operation: 'create' as const,
   payload: JSON.stringify(payload),
   client_timestamp: nowIso(),
   created_at: nowIso(),
 });
+
+/** The cash to count, once a till that has lost its database has been given this backup. */
+async function drawerAfter(...content: [queue: QueueEntry[], related: RescuePack['related']]): Promise<number> {
+  await writeCloudCopy(await packOf(storeId, ...content));
+  await rebuildDatabase();
+  await signInAs('akosua');
+  await downloadAndBootstrapStore(storeId);
+  await triggerForegroundSync();
+  const day = nowIso().slice(0, 10);
+  return (await loadCashDrawer(storeId, day, day, 'UTC')).totalCents;
+}
+
+/** As the cloud notes it where an order of 1,600.00 was cut to 10.00. */
+const CUT = { type: 'adjustment', cause: 'order_changed', amount_cents: 159_000, transaction_id: 'known' };
 
 /** What somebody has left on a till alone stays there as it is, and is in no backup. */
 const LEFT_HERE = { conflict_resolution: 'kept_here' };
@@ -48,11 +62,27 @@ test.each<[string, string, string, cents: number, more?: object]>([
     { ...known, ...returned, total_amount_cents: -160_000 },
   ];
   const waiting = { ...queued(sale(uploadId, 1, { ...AKUA, ...money }), uploadId), ...more };
-  await writeCloudCopy(await packOf(storeId, [waiting], { transactions }));
-  await rebuildDatabase();
-  await signInAs('akosua');
-  await downloadAndBootstrapStore(storeId);
-  await triggerForegroundSync();
-  const day = nowIso().slice(0, 10);
-  expect((await loadCashDrawer(storeId, day, day, 'UTC')).totalCents).toBe(cents);
+  expect(await drawerAfter([waiting], { transactions })).toBe(cents);
+});
+
+test.each([
+  ['here', 200],
+  ['at her own outlet', 100],
+])('a backup changes no sale by what its cashier was paid %s', async (_, cents) => {
+  const cashier = await cloud.signIn('akosua');
+  await cashier.push(sale('known', 50, AKUA));
+  const { store } = await cashier.succeed('POST', '/stores/add-for-current-user', {
+    storeName: 'Own',
+    countryCode: 'GH',
+  });
+  await sync();
+  const paid = (id: string, store_id: string) =>
+    queued(ledgerRow('payment', -100, { id, store_id, tender: 'cash' }), id);
+  const queue = [paid('first', storeId), paid('second', cents > 100 ? storeId : store.id)];
+  const entry = { store_id: storeId, ...AKUA, created_at: nowIso(), version: 1000, ...CUT };
+  const credit_transactions = [
+    { ...entry, id: 'first' },
+    { ...entry, id: 'second' },
+  ];
+  expect(await drawerAfter(queue, { credit_transactions })).toBe(160_000 + cents);
 });

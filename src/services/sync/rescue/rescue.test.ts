@@ -471,7 +471,9 @@ describe('a rescue file', () => {
       );
     const { id, cents } = (await owed())!;
     const payment = { id: 'paid', customer_id: id, store_id: storeId, type: 'payment', amount_cents: -500 };
-    const file = { ...(await buildRescuePack(storeId)), related: { credit_transactions: [payment] } };
+    const upload = { id: 'upload', entity_type: 'credit_transactions', entity_id: 'paid', operation: 'create' };
+    const queue = [{ ...upload, payload: JSON.stringify(payment) }];
+    const file = { ...(await buildRescuePack(storeId)), queue, related: { credit_transactions: [payment] } };
     for (const relatedInserted of [1, 0]) {
       expect(await importFile(file)).toMatchObject({ ok: true, relatedInserted });
       expect(await getRow('customers', id)).toMatchObject({ credit_balance_cents: cents - 500 });

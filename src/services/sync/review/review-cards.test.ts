@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { insertRow } from '#db/rows.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -102,4 +103,17 @@ test('a cashier is asked about sales and about their own changes, not about a ma
     'transactions',
   ]);
   expect(await countChangesWaiting({ ...cashier, decidesForAll: true })).toMatchObject({ needsReview: 3 });
+});
+
+test.each([
+  ['for their own business is hidden from the shop', 'own', { needsReview: 0, ofOthers: 1 }],
+  ['for no outlet that they name is not', null, { needsReview: 1, ofOthers: 0 }],
+])('what a cashier has left %s', async (_, store_id, counted) => {
+  for (const id of ['own', 'shop']) {
+    await insertRow('stores', { id, name: id, merchant_id: `business of ${id}` });
+    await insertRow('store_members', { id: `cashier at ${id}`, store_id: id, user_id: 'cashier', role: 'cashier' });
+  }
+  await insertRow('store_members', { id: 'manager', store_id: 'shop', user_id: 'manager', role: 'manager' });
+  await queueChange('customers', 'c1', { store_id }, { ...refused, created_by_user_id: 'cashier' });
+  expect(await countChangesWaiting({ userId: 'manager', decidesForAll: true })).toMatchObject(counted);
 });
