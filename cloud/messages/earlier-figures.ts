@@ -204,7 +204,8 @@ export const lossesInWords: InWords = (cloud, sent, currency) => {
     return quantity > 0 ? [quantity * (cloud.db.get('products', id)?.cost_cents ?? 0)] : [];
   });
   const cents = Math.round(sumBy(lost, (cost) => cost));
-  return lost.length > 0 ? [`lost goods that had cost ${formatCurrency(cents, currency)}`] : [];
+  if (lost.length === 0) return [];
+  return [cents > 0 ? `lost goods that had cost ${formatCurrency(cents, currency)}` : 'lost goods of unknown cost'];
 };
 
 export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: string | null, lines: string[]): void {

@@ -291,18 +291,23 @@ test.each([
   expect(await told()).toEqual([expect.stringMatching(/\n\n[^\n]+: cancellation of #B, ₵160.00$/)]);
 });
 
-test('who runs the outlet reads what a phone without a network has lost in a month that is over', async () => {
-  const lost = (hours: number) =>
-    movement(-2, { adjustment_type: 'damage', reference_type: null, timestamp: ago(hours) });
-  await pass(24 * 40);
-  expect(await areTaken(manager, lost(24 * 35), lost(0))).toEqual([true, true]);
-  await pass(24);
-  await manager.push();
-  const owner = await cloud.signIn('abena', 'adum');
-  expect(await readBy(owner)).toEqual([
-    expect.stringMatching(/\n\n[^\n]+: lost goods that had cost ₵[1-9][\d.]+ \(Kwabena[^\n]+$/),
-  ]);
-});
+test.each([
+  ['', /\n\n[^\n]+: lost goods that had cost ₵[1-9][\d.]+ \(Kwabena[^\n]+$/],
+  [', also where nobody has entered what it had cost', /\n\n[^\n]+: lost goods of unknown cost \(Kwabena[^\n]+$/],
+])(
+  'who runs the outlet reads what a phone without a network has lost in a month that is over%s',
+  async (more, told) => {
+    if (more) cloud.cloud.db.run('UPDATE products SET cost_cents = NULL WHERE id = ?', RICE);
+    const lost = (hours: number) =>
+      movement(-2, { adjustment_type: 'damage', reference_type: null, timestamp: ago(hours) });
+    await pass(24 * 40);
+    expect(await areTaken(manager, lost(24 * 35), lost(0))).toEqual([true, true]);
+    await pass(24);
+    await manager.push();
+    const owner = await cloud.signIn('abena', 'adum');
+    expect(await readBy(owner)).toEqual([expect.stringMatching(told)]);
+  },
+);
 
 test('cash that was paid at the door on an earlier day is for somebody to look at', async () => {
   await cashier.push(sale('honest', 5, AT_DOOR), sale('dated back', 5, AT_DOOR));
