@@ -1,6 +1,7 @@
 // Goods that came back with a void or a return are back in stock. Its till says so by movements of its own. Where they don't
 // come the cloud books them, or nobody who counts would miss what was kept. They give way to the till's, however late.
 
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -39,14 +40,18 @@ function goodsOfReturn(cloud: Cloud, refund: Return): Goods[] {
   });
 }
 
+/** A delivery, a transfer or a count may have the id that a return is said to have. */
 const goodsMovedFor = ({ db }: Cloud, returnId: string): Goods[] =>
-  db.where('inventory_adjustments', { reference_id: returnId }).map((row) => ({
-    product_id: row.product_id,
-    location: row.location_id ?? floorId(String(row.store_id)),
-    quantity: row.quantity_change,
-    created_at: row.created_at,
-    from: db.get('goods_stood_in', row.id) ? 'cloud' : 'till',
-  }));
+  db
+    .where('inventory_adjustments', { reference_id: returnId })
+    .filter(({ reference_type }) => OF_SALE.includes(reference_type))
+    .map((row) => ({
+      product_id: row.product_id,
+      location: row.location_id ?? floorId(String(row.store_id)),
+      quantity: row.quantity_change,
+      created_at: row.created_at,
+      from: db.get('goods_stood_in', row.id) ? 'cloud' : 'till',
+    }));
 
 const inAll = (goods: Goods[]): number => sumBy(goods, ({ quantity }) => quantity);
 

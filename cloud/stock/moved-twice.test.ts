@@ -1015,3 +1015,17 @@ describe('a count on and on', () => {
     expect([await stock(), await lost()]).toEqual([before, expected]);
   });
 });
+
+test.each([
+  ['a delivery', 'consignments', { quantity_ordered: 100 }, {}],
+  ['a transfer', 'transfers', { quantity: 100 }, { destination_location_id: DEMO_BUSINESS.warehouseId }],
+])('%s stays as it was received, though goods are said to have come back with it', async (_, kind, amount, to) => {
+  await cashier.push(sale('sold', 2), ofSale('sold', -2));
+  const { id } = await manager.succeed('POST', `/${kind}`, { items: [{ product_id: RICE, ...amount }], ...to });
+  if (kind === 'transfers') await manager.succeed('POST', `/${kind}/${id}/ship`, {});
+  await manager.succeed('POST', `/${kind}/${id}/receive`, {});
+  const held = await stock();
+  const back = { reference_type: 'return', reference_id: id, metadata: { originalTransactionId: 'sold' } };
+  await cashier.push(movement(1, back));
+  expect(await stock()).toBe(held);
+});
