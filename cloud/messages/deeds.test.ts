@@ -18,6 +18,7 @@ import {
   operation,
   RICE,
   sale,
+  voided,
 } from '../testing/operations.ts';
 
 let owner: TestTill;
@@ -284,6 +285,15 @@ test.each<[string, (id: string, by: TestTill) => PushedOperation, RegExp]>([
   await rep.push(row('taken', rep));
   await manager.push(row('taken', manager));
   expect(await readBy(owner, 'taken_orders')).toEqual([expect.stringMatching(told)]);
+});
+
+test('nobody reads of a colleague who has taken over an order and calls it off before their till knows who sold it', async () => {
+  await cashier.push(sale('order', 5, { ...LATER, metadata: { ...LATER.metadata, cashier_id: cashier.userId } }));
+  const assignedTo = manager.userId;
+  await manager.push(change('order', { cashier_id: assignedTo, metadata: { assignedTo, assignedAt: ago(0) } }));
+  const { metadata, ...called } = voided(ago(0), { cash: 16_000 });
+  await manager.push(sale('order', 5, { ...called, cashier_id: assignedTo, metadata: { ...metadata, assignedTo } }));
+  expect(await readBy(owner)).toEqual([]);
 });
 
 test('a manager reads what is decided in their name beside what everybody may say', async () => {

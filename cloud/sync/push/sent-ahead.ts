@@ -54,8 +54,9 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     const { cloud, actor } = authored;
     const [first, sale] = [cloud.db.get('transactions', id), cloud.db.get('sales', id)];
     const sent = sentRowOf(authored);
-    // An order that was handed on still says who has rung it up.
-    const seller = firstText(asRecord(sent.metadata).cashier_id, sent.cashier_id);
+    // An order that was handed on still says who has rung it up, unless its till has yet to hear that.
+    const { cashier_id, assignedTo } = asRecord(sent.metadata);
+    const seller = firstText(cashier_id, assignedTo ? null : sent.cashier_id);
     if (!first || !sale || seller !== actor.userId) return undefined;
     const said = orderOf(sale);
     // Where it was booked stays, though an order may have been handed on since.
