@@ -394,6 +394,15 @@ describe('in isolation', () => {
     expect(await lost()).toBe(10);
   });
 
+  test('goods are lost at once that come there only with a return that nobody has', async () => {
+    const cause = { reference_type: 'return', reference_id: 'never', metadata: { originalTransactionId: 'sold' } };
+    const aside = { reason: 'Isolated from floor (damage)', location_id: isolationId(manager.storeId) };
+    await cashier.push(sale('sold', 2), ofSale('sold', -2));
+    await manager.push(...isolate(50).slice(0, 1));
+    await cashier.push(movement(50, { ...aside, ...cause }));
+    expect(await lost()).toBe(50);
+  });
+
   test('what is damaged each week is lost once, as it is written off', async () => {
     for (let week = 0; week < 7; week++) {
       await manager.push(...isolate(3));

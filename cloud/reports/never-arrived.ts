@@ -3,6 +3,7 @@
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { wordGroup } from '#lib/trade/word-group.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { TOLERANCE } from '../sales/lines.ts';
@@ -13,9 +14,11 @@ export const ARRIVED_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+3 days
 
 const IS_SENT = "m.reference_type = 'transfer'";
 
-/** A count corrects itself under the same reason. */
+/** A count corrects itself under the same reason, and what is said to come with a return may have left again. */
+const NOT_BY_HAND = wordGroup('count', ...OF_SALE.words);
+
 export const isFor = (m: string, reason: string) =>
-  `coalesce(${m}.reason, '') GLOB '${reason} (*' AND ${m}.reference_type IS NOT 'count'`;
+  `coalesce(${m}.reason, '') GLOB '${reason} (*' AND NOT ${NOT_BY_HAND.sql(`${m}.reference_type`)}`;
 
 const LEFT_FLOOR = 'Floor removal';
 
