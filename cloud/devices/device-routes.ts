@@ -78,6 +78,16 @@ function isOfBusiness({ cloud, actor }: WorkCall, { payload, entity_id, entity_t
   return storeId === null || cloud.db.get('stores', storeId)?.merchant_id === actor.store.merchant_id;
 }
 
+const SALE_TABLES = ['transactions', 'transaction_items', 'sales', 'sale_items'];
+
+/** What has become of a sale that is here, a till hears by its download. */
+function withoutKnownSales({ cloud }: WorkCall, related: JsonRecord): JsonRecord {
+  const isUnknown = ({ transaction_id, sale_id, id }: JsonRecord) =>
+    ![transaction_id, sale_id, id].some((each) => cloud.db.get('transactions', firstText(each)));
+  const unknown = SALE_TABLES.map((table) => [table, asRecords(related[table]).filter(isUnknown)]);
+  return { ...related, ...Object.fromEntries(unknown) };
+}
+
 /** Also where another outlet has blocked it, if the caller may do so there. */
 function unblock(call: Call, { store_id, device_id }: Device): void {
   const { cloud } = call;
@@ -232,12 +242,17 @@ export const deviceRoutes = described(deviceCalls, {
 
   'GET /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_RIGHT, (call) => {
     const { pack, left_by: user_id } = found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup');
+    const { related, ...others } = asRecord(pack);
     // Its rows come without a proof, and whoever has left it could have written them. So none is given back that isn't noted.
-    const queue = asRecords(asRecord(pack).queue).filter(({ id }) => id && id === firstText(id));
+    const queue = asRecords(others.queue).filter(({ id }) => id && id === firstText(id));
     if (user_id) for (const { id } of queue) noteUnproven(call.cloud, String(id), user_id);
-    // The ids stay, as the till reckons its checksum by them.
     return {
-      pack: { ...asRecord(pack), queue: queue.map((row) => (isOfBusiness(call, row) ? row : pick(row, ['id']))) },
+      pack: {
+        ...others,
+        // The ids stay, as the till reckons its checksum by them.
+        queue: queue.map((row) => (isOfBusiness(call, row) ? row : pick(row, ['id']))),
+        ...(isRecord(related) && { related: withoutKnownSales(call, related) }),
+      },
     };
   }),
 

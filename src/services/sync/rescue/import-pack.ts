@@ -67,7 +67,8 @@ function storedValue(table: RelatedTable, column: string, value: unknown): SqlVa
   return isMethod ? coerceValue('method', value) : toSqlValue(value);
 }
 
-const payloadText = ({ payload }: QueueEntry) => String(toSqlValue(payload || '{}'));
+/** As it is read: SQLite takes the first of two members with one name, and all others the last. */
+const payloadText = ({ payload }: QueueEntry) => String(JSON.stringify(parseJson(String(toSqlValue(payload || '{}')))));
 
 async function withResolvedStore(row: JsonRecord, storeId: string, db: LocalDb): Promise<JsonRecord | null> {
   const customer = await getRow('customers', firstText(row.customer_id) ?? '', db);

@@ -9,7 +9,7 @@ import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
 import { rebuildDatabase } from '#services/support/repair/rebuild.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { AKUA, ledgerRow, sale } from '../../../../cloud/testing/operations.ts';
+import { AKUA, change, ledgerRow, sale } from '../../../../cloud/testing/operations.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { packOf, type QueueEntry, type RescuePack } from './pack.ts';
 import { writeCloudCopy } from './places.ts';
@@ -85,4 +85,23 @@ test.each([
     { ...entry, id: 'second' },
   ];
   expect(await drawerAfter(queue, { credit_transactions })).toBe(160_000 + cents);
+});
+
+test('a refused change of a sale is under Review for the outlet that the cloud has read, and changes no cash', async () => {
+  await (await cloud.signIn('akosua')).push(sale('known', 50, AKUA));
+  await sync();
+  const [known] = await sharedDb.all<JsonRecord>("SELECT * FROM transactions WHERE id = 'known'");
+  const packed = queued(change('known', { fulfillment_status: 'packed', store_id: storeId }), 'known');
+  const namedTwice = {
+    ...packed,
+    operation: 'update' as const,
+    payload: `{"store_id":"other",${packed.payload.slice(1)}`,
+  };
+  expect(await drawerAfter([namedTwice], { transactions: [{ ...known, total_cents: 1000, version: 1000 }] })).toBe(
+    160_000,
+  );
+  const [waiting] = await sharedDb.all("SELECT payload ->> '$.store_id' AS outlet FROM sync_queue WHERE id = ?", [
+    packed.id,
+  ]);
+  expect(waiting).toEqual({ outlet: storeId });
 });
