@@ -27,7 +27,7 @@ import { bookingCalls } from './calls.ts';
 import { keepIds } from './kept-ids.ts';
 import { hasShortPickDecision, linesOf, saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
-import { evenOutChangedStock } from './order-stock.ts';
+import { evenOutStock } from './order-stock.ts';
 import { returnState } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
@@ -254,7 +254,7 @@ export const bookingRoutes = described(bookingCalls, {
     save(cloud, 'sales', { id, ...totals, tax_breakdown, source }, { touch: true });
     refreshSale(cloud, id);
     // Some of it may have left the shelf already.
-    evenOutChangedStock(cloud, id, { hasNeverLeft: true });
+    evenOutStock(cloud, id, { hasNeverLeft: true });
     recountPurchases(cloud, sale.customer_id);
     return { ...moved, items: bookedLinesOf(cloud, sale, units), totals, version: cloud.db.get('sales', id)?.version };
   }),

@@ -388,3 +388,17 @@ test.each<[string, () => Promise<unknown>, number[]]>([
   await then();
   expect([(await stock()) - Number(before[0]), (await stock(warehouse)) - Number(before[1])]).toEqual(expected);
 });
+
+test.each([
+  ['fifty had left the floor, and are back there', -50, undefined],
+  ['twenty-five had left the floor, and fifty are back in the warehouse', -25, warehouse],
+])('of a sale that a manager voids, %s: all is where it was', async (_, left, location_id) => {
+  const before = [await stock(), await stock(warehouse)];
+  await rep.push(sale('order', 50, AKUA), ofSale('order', left));
+  const { payload, ...back } = restock(50);
+  const undone = sale('order', 50, { ...AKUA, ...voided(ago(0), { cash: 160_000 }) });
+  await manager.push(undone, { ...back, payload: { ...payload, location_id } });
+  await pass(1);
+  await manager.push();
+  expect([await stock(), await stock(warehouse)]).toEqual(before);
+});

@@ -20,8 +20,8 @@ import {
 import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, orderedLinesOf } from './lines.ts';
 import { isPackedTwice } from './paid-twice.ts';
-import { type Goods, type Moved, putRight } from './put-right.ts';
-import { returnState, returnsOf } from './returns.ts';
+import { type Moved, putRight } from './put-right.ts';
+import { returnedOf, returnState, returnsOf } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';
 
@@ -30,56 +30,36 @@ const BY_NOBODY = 'adjusted_by IS NULL';
 /** What a void brings back is no mere correction, whoever has booked it: nobody can say later that it was earlier. */
 const BACK = 'Back as the order was called off';
 
+type OnShelf = Movement & { readonly location_id: string };
+
 /** With the shelf of each, which earlier outlets leave out for the floor. */
-const movedFor = (cloud: Cloud, { id, store_id }: Pick<Sale, 'id' | 'store_id'>) =>
+const movedFor = (cloud: Cloud, { id, store_id }: Pick<Sale, 'id' | 'store_id'>): OnShelf[] =>
   cloud.db
     .where('inventory_adjustments', { reference_id: id })
     .map((row) => ({ ...row, location_id: row.location_id ?? floorId(store_id) }));
 
 /** Of several shelves, the one that has given most. Null while none of them has. */
-export function shelfTakenFrom(cloud: Cloud, sale: Sale, productId?: string): string | null {
-  const moved = movedFor(cloud, sale).filter(({ product_id }) =>
-    productId ? product_id === productId : cloud.db.get('products', product_id),
-  );
+export function shelfTakenFrom(cloud: Cloud, sale: Sale): string | null {
+  const moved = movedFor(cloud, sale).filter(({ product_id }) => cloud.db.get('products', product_id));
   const shelves = Map.groupBy(moved, ({ location_id }) => location_id);
   const changes = [...shelves].map(([shelf, rows]) => ({ shelf, change: sumBy(rows, (row) => row.quantity_change) }));
   return changes.sort((a, b) => a.change - b.change)[0]?.shelf ?? null;
 }
 
-/** Where goods belong that have yet to leave or to come back. */
-const ownShelf = (cloud: Cloud, sale: Sale, productId: string): string =>
-  shelfTakenFrom(cloud, sale, productId) ?? shelfTakenFrom(cloud, sale) ?? floorId(sale.store_id);
-
 const isUndoing = ({ reference_type: type, quantity_change }: Movement): boolean =>
   quantity_change > 0 && (type === 'void' || type === 'return');
 
 /** As they were heard. But of two tills that undo one sale, the first has brought its goods back. */
-function inTurn(moved: Movement[]): Movement[] {
+function inTurn(moved: OnShelf[]): OnShelf[] {
   const undoing = moved.filter(isUndoing).sort((a, b) => a.created_at.localeCompare(b.created_at));
   return moved.map((row) => (isUndoing(row) && undoing.shift()) || row);
 }
 
-interface Word {
-  /** A till has just said that these goods have moved. */
-  said?: Movement | undefined;
-}
-
-const leftAtOf = (said: Movement | undefined) => (said && said.quantity_change < 0 ? said.created_at : undefined);
-
-/** What is still to be moved of one product, and maybe at one shelf. */
-function stillToMove(sale: Sale, rows: Movement[], { said, ...goods }: Pick<Goods, 'due' | 'rest'> & Word): Moved[] {
-  const movedBy = (isHere: boolean): Moved[] =>
-    inTurn(rows.filter((row) => isPutRight(row) === isHere)).map((row) => ({
-      // Returned goods may lie in isolation, and stay there.
-      location: (row.reference_id === sale.id && row.location_id) || floorId(sale.store_id),
-      quantity: row.quantity_change,
-      created_at: row.created_at,
-    }));
-  const ownWord = rows.find((row) => row.id === said?.id && row.reference_id === sale.id);
-  // A return brings back what had left first.
-  const at = (ownWord ?? rows.find((row) => row.quantity_change < 0))?.location_id ?? '';
-  return putRight({ ...goods, told: movedBy(false), before: movedBy(true), at, leftAt: leftAtOf(said) });
-}
+const movedBy = ({ location_id: location, quantity_change: quantity, created_at }: OnShelf): Moved => ({
+  location,
+  quantity,
+  created_at,
+});
 
 /** In base units, by product. */
 function billedFor(cloud: Cloud, { id }: Sale): Map<string, number> {
@@ -193,29 +173,9 @@ function sharedOut(back: Moved, lastFirst: readonly Movement[], by: 'location_id
   return [...parts, { ...back, quantity: left }].filter(({ quantity }) => quantity !== 0);
 }
 
-/**
- * Goods come back to where they had left last. Those that had never left were there all along, and so were those that a count has
- * found since the time at which they are only now said to have left.
- */
-function backToShelves(
-  cloud: Cloud,
-  back: Moved,
-  moved: readonly Movement[],
-  { hasNeverLeft, said }: Changed,
-): Moved[] {
-  return sharedOut(back, moved.toReversed(), 'location_id').flatMap((part) => {
-    const here = moved.filter((row) => row.location_id === part.location);
-    const newestFirst = here.sort((a, b) => b.created_at.localeCompare(a.created_at));
-    if (hasNeverLeft) return sharedOut(part, newestFirst, 'created_at');
-    const [shelf, leftAt] = [cloud.db.get('inventory_locations', part.location), leftAtOf(said)];
-    const found = leftAt && shelf && here[0] ? foundSince(cloud, shelf, here[0].product_id, leftAt) : 0;
-    const there = clamp(found, 0, Math.max(0, part.quantity));
-    const parts = [
-      { ...part, quantity: withoutDust(part.quantity - there) },
-      { ...part, quantity: there, created_at: leftAt ?? '' },
-    ];
-    return parts.filter(({ quantity }) => quantity !== 0);
-  });
+interface Word {
+  /** A till has just said that these goods have moved. */
+  said?: Movement | undefined;
 }
 
 interface Changed extends Word {
@@ -223,51 +183,95 @@ interface Changed extends Word {
   hasNeverLeft?: boolean;
 }
 
-export function evenOutChangedStock(cloud: Cloud, saleId: string | null, word: Changed = {}): void {
-  const sale = cloud.db.get('sales', saleId);
-  if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
-  const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
-  const [billed, moved] = [billedFor(cloud, sale), movedFor(cloud, sale)];
-  for (const product_id of new Set([...billed.keys(), ...moved.map((row) => row.product_id)])) {
-    const own = moved.filter((row) => row.product_id === product_id);
-    const ordered = 0 - (billed.get(product_id) ?? 0);
-    // Until the order is packed, lines may still have to take theirs, but none too much.
-    const due = isPacked
-      ? ordered
-      : clamp(
-          sumBy(own, (row) => row.quantity_change),
-          ordered,
-          0,
-        );
-    const place = { location: ownShelf(cloud, sale, product_id), created_at: cloud.nowIso() };
-    const rest = (quantity: number) => backToShelves(cloud, { ...place, quantity }, own, word);
-    for (const change of stillToMove(sale, own, { due, rest, said: word.said }))
-      correct(cloud, change, { product_id, reason: PUT_RIGHT.changed, reference_type: 'sale', reference_id: sale.id });
-  }
+interface End extends Changed {
+  /** What its movements have to come to. */
+  due: number;
+  /** When goods go back, or leave, of which nobody has said so. */
+  at?: string | undefined;
+  /** What its returns have moved. */
+  returned?: OnShelf[];
+}
+
+const leftAtOf = (said: Movement | undefined) => (said && said.quantity_change < 0 ? said.created_at : undefined);
+
+/**
+ * Those that had never left were on their shelf all along. So were those that a count has found since the time at which they are only
+ * now said to have left.
+ */
+function backOnShelf(cloud: Cloud, back: Moved, here: OnShelf[], { hasNeverLeft, said }: Changed): Moved[] {
+  const newestFirst = here.toSorted((a, b) => b.created_at.localeCompare(a.created_at));
+  if (hasNeverLeft) return sharedOut(back, newestFirst, 'created_at');
+  const [leftAt, shelf] = [leftAtOf(said), cloud.db.get('inventory_locations', back.location)];
+  if (!leftAt || !shelf || !here[0]) return [back];
+  const found = clamp(foundSince(cloud, shelf, here[0].product_id, leftAt), 0, Math.max(0, back.quantity));
+  return [
+    { ...back, quantity: withoutDust(back.quantity - found) },
+    { ...back, quantity: found, created_at: leftAt },
+  ];
 }
 
 /**
- * A sale carries nothing from one place to another: what came back to a shelf that had not given as much goes on to where it is
- * missing. Call with whatever somebody has just moved for it.
+ * What a sale has moved of a product comes to what is due, shelf by shelf, whatever was said in whichever order: what had left first
+ * is with the customer. So nothing is carried from one place to another. `isUnsaid`: no till has said anything of the like.
  */
-export function holdToShelves(cloud: Cloud, { reference_id, product_id, created_at }: Movement): void {
-  const sale = cloud.db.get('sales', reference_id);
+function settle(
+  cloud: Cloud,
+  sale: Sale,
+  own: OnShelf[],
+  { due, at = cloud.nowIso(), returned = [], ...word }: End,
+  book: (change: Moved, isUnsaid: boolean) => void,
+): void {
+  const way = due > 0 ? 1 : -1;
+  const location =
+    own.find((row) => row.quantity_change < 0 && !isPutRight(row))?.location_id ??
+    shelfTakenFrom(cloud, sale) ??
+    floorId(sale.store_id);
+  const left = own.map((row) => ({ ...row, quantity_change: 0 - way * row.quantity_change }));
+  const shares = sharedOut({ location, created_at: at, quantity: way * due }, left, 'location_id');
+  const isOwn = own.some(({ id }) => id === word.said?.id);
+  for (const place of new Set([...own.map((row) => row.location_id), ...shares.map((share) => share.location)])) {
+    const here = own.filter((row) => row.location_id === place);
+    const back = returned.filter((row) => row.location_id === place);
+    const [told, before] = [[...back, ...here.filter((row) => !isPutRight(row))], here.filter(isPutRight)];
+    const carriedAt = isOwn && !here.some(({ id }) => id === word.said?.id) ? word.said?.created_at : undefined;
+    let unsaid: Moved[] = [];
+    const changes = putRight({
+      told: inTurn(told).map(movedBy),
+      before: before.map(movedBy),
+      due:
+        sumBy(back, (row) => row.quantity_change) +
+        way * sumBy(shares, (share) => (share.location === place ? share.quantity : 0)),
+      rest(quantity) {
+        unsaid = backOnShelf(cloud, { location: place, quantity, created_at: carriedAt ?? at }, here, word);
+        return unsaid;
+      },
+      leftAt: leftAtOf(word.said),
+    });
+    for (const change of changes) book(change, unsaid.includes(change));
+  }
+}
+
+/** Call with whatever somebody has just moved for a sale, and where an order is changed. */
+export function evenOutStock(cloud: Cloud, saleId: string | null, word: Changed = {}): void {
+  const sale = cloud.db.get('sales', saleId);
   if (!sale) return;
-  const moved = movedFor(cloud, sale).filter((row) => row.product_id === product_id);
-  const shelves = [...Map.groupBy(moved, ({ location_id }) => location_id)].map(([location, rows]) => ({
-    location,
-    change: withoutDust(sumBy(rows, (row) => row.quantity_change)),
-  }));
-  const carried = Math.min(...[1, -1].map((sign) => sumBy(shelves, ({ change }) => Math.max(0, sign * change))));
+  const isEvened = !isCalledOff(sale) && isEvenedOut(cloud, sale);
+  const hasLeft = (row: Movement) => row.quantity_change < 0;
+  // Most sales: nothing has come to any place.
+  if (!isEvened && cloud.db.where('inventory_adjustments', { reference_id: sale.id }).every(hasLeft)) return;
+  const isPacked = isEvened && Boolean(detailsOf(cloud, sale).stockCapturedAt);
+  const [billed, moved] = [isEvened ? billedFor(cloud, sale) : new Map<string, number>(), movedFor(cloud, sale)];
+  const products = isEvened ? [...billed.keys(), ...moved.map((row) => row.product_id)] : [word.said?.product_id];
   const reason = isCalledOff(sale) ? PUT_RIGHT.calledOff : PUT_RIGHT.changed;
-  const cause = { product_id, reason, reference_type: 'sale', reference_id: sale.id } as const;
-  for (const sign of [1, -1]) {
-    let left = carried;
-    for (const { location, change } of shelves) {
-      const quantity = clamp(sign * change, 0, left);
-      left = withoutDust(left - quantity);
-      if (quantity > 0) correct(cloud, { location, created_at, quantity: -sign * quantity }, cause);
-    }
+  for (const product_id of new Set(products.flatMap((id) => id ?? []))) {
+    const own = moved.filter((row) => row.product_id === product_id);
+    const change = withoutDust(sumBy(own, (row) => row.quantity_change));
+    const ordered = 0 - (billed.get(product_id) ?? 0);
+    // Until the order is packed, lines may still have to take theirs, but none too much.
+    const due = isPacked ? ordered : isEvened ? clamp(change, ordered, 0) : change;
+    settle(cloud, sale, own, { ...word, due }, (moves) =>
+      correct(cloud, moves, { product_id, reason, reference_type: 'sale', reference_id: sale.id }),
+    );
   }
 }
 
@@ -275,10 +279,10 @@ function correct(
   cloud: Cloud,
   { location, quantity, created_at }: Moved,
   cause: Omit<NewMovement, 'quantity_change' | 'adjustment_type'>,
-): void {
+): Movement | undefined {
   const shelf = cloud.db.get('inventory_locations', location);
-  if (shelf)
-    moveStock(cloud, shelf, { ...cause, created_at, quantity_change: quantity, adjustment_type: 'correction' });
+  const change = { created_at, quantity_change: quantity, adjustment_type: 'correction' };
+  return shelf && moveStock(cloud, shelf, { ...cause, ...change });
 }
 
 interface CalledOff extends Word {
@@ -329,33 +333,28 @@ export function evenOutCalledOffStock(
     awaitGoods(cloud, sale.id, at);
     return;
   }
-  const returns = hasReturns ? returnsOf(cloud, sale.id) : [];
-  const moved = [...returns, sale].flatMap((each) => movedFor(cloud, { ...each, store_id: sale.store_id }));
+  const returned = returnedOf(cloud, sale.id, true);
+  const returns = returnsOf(cloud, sale.id).flatMap(({ id }) => movedFor(cloud, { id, store_id: sale.store_id }));
   const foundNone = hasFoundNone(cloud, sale.id);
-  // Each shelf gets its own back, unless a return has brought some elsewhere.
-  const goods = Map.groupBy(moved, (row) => `${row.product_id} ${hasReturns ? '' : row.location_id}`);
-  for (const [first, ...others] of goods.values()) {
-    if (!first) continue;
-    const { product_id } = first;
+  for (const [product_id, own] of Map.groupBy(movedFor(cloud, sale), (row) => row.product_id)) {
     const cause = { product_id, reference_type: 'void', reference_id: sale.id };
     const restockId = voidRestockId(sale.id, product_id);
-    const restock = knownMovement(cloud, { ...cause, id: restockId, quantity_change: 1 });
-    // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
-    const backAt = hasReturns || wasPacked ? (restock?.created_at ?? at) : undefined;
-    const location = hasReturns ? ownShelf(cloud, sale, product_id) : first.location_id;
-    const place = { location, created_at: backAt ?? cloud.nowIso() };
-    const own = [first, ...others].filter((row) => row.reference_id === sale.id);
-    let back: Moved[] = [];
-    const rest = (quantity: number) => {
-      back = backToShelves(cloud, { ...place, quantity }, own, { hasNeverLeft: foundNone, said });
-      return back;
+    let restock = knownMovement(cloud, { ...cause, id: restockId, quantity_change: 1 });
+    const end: End = {
+      due: 0 - (returned.get(product_id) ?? 0),
+      // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
+      at: hasReturns || wasPacked ? (restock?.created_at ?? at) : undefined,
+      returned: returns.filter((row) => row.product_id === product_id),
+      hasNeverLeft: foundNone,
+      said,
     };
-    for (const change of stillToMove(sale, [first, ...others], { due: 0, rest, said })) {
-      const isBack = !foundNone && change.quantity > 0 && back.includes(change);
-      const isRestock = isBack && !restock && backAt !== undefined;
+    settle(cloud, sale, own, end, (change, isUnsaid) => {
+      const isBack = !foundNone && change.quantity > 0 && isUnsaid;
+      const isRestock = isBack && !restock && end.at !== undefined;
       // Of what is heard to have left only now, its till may still say when it came back.
       const reason = isRestock || (isBack && !leftAtOf(said)) ? BACK : PUT_RIGHT.calledOff;
-      correct(cloud, change, { ...cause, reason, id: isRestock && change === back[0] ? restockId : undefined });
-    }
+      const moved = correct(cloud, change, { ...cause, reason, id: isRestock ? restockId : undefined });
+      if (isRestock) restock = moved;
+    });
   }
 }

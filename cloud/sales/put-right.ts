@@ -26,8 +26,6 @@ export interface Goods {
   due: number;
   /** So many go back, or leave, of which nobody has said so. */
   rest(quantity: number): Moved[];
-  /** Where too much has come back first of all. */
-  at?: string;
   /** Goods have just been said to have left then. */
   leftAt?: string | undefined;
 }
@@ -36,7 +34,7 @@ export interface Goods {
  * What evens a movement out bears its time, and is no more than that had moved: whoever has counted since has seen both. So
  * what was put back for want of a word gives way to what came back, and whatever came back beyond that counts at no time.
  */
-export function putRight({ told, before, due, rest, at, leftAt }: Goods): Moved[] {
+export function putRight({ told, before, due, rest, leftAt }: Goods): Moved[] {
   const known = [...Map.groupBy(before, keyOf).values()]
     .flatMap((same) => same.slice(0, 1).map((first) => ({ ...first, quantity: changeOf(same) })))
     .sort((a, b) => a.created_at.localeCompare(b.created_at));
@@ -51,7 +49,7 @@ export function putRight({ told, before, due, rest, at, leftAt }: Goods): Moved[
   // What had come back too much counts after all, once it is heard that it had left before.
   const undone =
     over > 0
-      ? [...known, ...stillCounts.reverse()].sort((a, b) => Number(b.location === at) - Number(a.location === at))
+      ? [...known, ...stillCounts.reverse()]
       : known.filter(({ created_at }) => leftAt !== undefined && created_at >= leftAt);
   const changes = undone.map((moved) => {
     const quantity = withoutDust(-clamp(moved.quantity, Math.min(0, over), Math.max(0, over)));

@@ -53,7 +53,7 @@ export const clearedByReturns = (cloud: Cloud, saleId: string): number =>
   sumBy(returnsOf(cloud, saleId), (refund) => (isShortRefund(refund) ? 0 : clearedByReturn(cloud, saleId, refund)));
 
 /** The refund for goods that were packed short brings none back. `isKept`: what was exchanged went out again. */
-const returnedOf = (cloud: Cloud, saleId: string, isKept = false) =>
+export const returnedOf = (cloud: Cloud, saleId: string, isKept = false) =>
   quantitiesOf(
     cloud,
     returnsOf(cloud, saleId)

@@ -16,7 +16,7 @@ import { stockBefore } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, hasShortPickDecision, orderedLinesOf, TOLERANCE } from './lines.ts';
 import { noteFound } from './order-packers.ts';
-import { evenOutCalledOffStock, evenOutChangedStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
+import { evenOutCalledOffStock, evenOutStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
@@ -54,7 +54,7 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
     const ended = !anythingShips && { status: 'cancelled', ...(isReversed && { escrow_status: 'refunded' }) };
     save(cloud, 'orders', { ...changes, ...ended });
   }
-  evenOutChangedStock(cloud, id, { hasNeverLeft: true });
+  evenOutStock(cloud, id, { hasNeverLeft: true });
   if (anythingShips && isShort && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (!anythingShips) {
     const transaction = cloud.db.get('transactions', id);

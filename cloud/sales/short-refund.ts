@@ -43,7 +43,7 @@ import {
 } from './lines.ts';
 import { adjustAccount, creditMissingGoods, creditOf, isPackingAwaited } from './off-the-debt.ts';
 import { hasFoundAll } from './order-packers.ts';
-import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
+import { evenOutStock, hasTakenGoods } from './order-stock.ts';
 import { flagCharges, notePaidTwice } from './paid-twice.ts';
 import { isVoided } from './returns.ts';
 import { beyondGoodsCents } from './sale-money.ts';
@@ -283,7 +283,7 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
   }
   if (refund) notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refunded, packed: true });
   if (credit) notePaidTwice(cloud, sale.id, { at: credit.created_at, cents: credited, packed: true, onAccount: true });
-  evenOutChangedStock(cloud, sale.id);
+  evenOutStock(cloud, sale.id);
 }
 
 /** The customer had all goods and has paid for them again, or owes them again, so nothing is off the sale any more. */

@@ -30,7 +30,7 @@ import { hasShortPickDecision, ROUNDING_CENTS } from '../../sales/lines.ts';
 import { tellOfLost } from '../../sales/lost-money.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
 import { noteMissed } from '../../sales/order-packers.ts';
-import { evenOutCalledOffStock, evenOutChangedStock, noteEarlierVoid } from '../../sales/order-stock.ts';
+import { evenOutCalledOffStock, evenOutStock, noteEarlierVoid } from '../../sales/order-stock.ts';
 import {
   closeGivenBack,
   foundNothing,
@@ -467,7 +467,7 @@ export const sales: EntityHandler = {
     }
     changeOrder(authored, sale);
     if (byCard.card_paid_cents) noteCardPayments(authored, sale.id);
-    evenOutChangedStock(cloud, sale.id);
+    evenOutStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
     noteRefundOfPacked(cloud, sale.id);
     return answer;

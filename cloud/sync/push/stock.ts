@@ -15,13 +15,7 @@ import { assertNotKept } from '../../sales/kept-ids.ts';
 import { hasShortPickDecision } from '../../sales/lines.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
-import {
-  backSince,
-  evenOutCalledOffStock,
-  evenOutChangedStock,
-  holdToShelves,
-  outSince,
-} from '../../sales/order-stock.ts';
+import { backSince, evenOutCalledOffStock, evenOutStock, outSince } from '../../sales/order-stock.ts';
 import { isReturn, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
@@ -303,7 +297,7 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   // Two may have packed one order, whose goods are the same movement.
   if (change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
   if (referenceId && movement.reference_type === 'return') evenOutReturn(cloud, referenceId);
-  evenOutChangedStock(cloud, referenceId, { said: movement });
+  evenOutStock(cloud, referenceId, { said: movement });
   const order = cloud.db.get('sales', referenceId);
   if (order && !isTakenHome(cloud, order.id)) {
     if (mayPack && changeOf(authored) < 0) {
@@ -316,7 +310,6 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   const returnedId = returnedSaleOf(authored);
   const at = returnedId && change < 0 ? movement.created_at : undefined;
   evenOutCalledOffStock(cloud, returnedId ?? referenceId, { metReturn: returnedId !== null, at, said: movement });
-  holdToShelves(cloud, movement);
 }
 
 /** The device adopts the figure, so a movement that comes again is told the stock as it is now. */
