@@ -1,7 +1,7 @@
 // What was sold or paid on a visit that is not here yet. Visits go ahead of the rows that name them, so this one may never
 // come: until it does, the money is with the shop and not with a Sales Rep.
 
-import { parseTimeMs } from '#lib/time.ts';
+import { MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { remove, save, survivorId } from '../core/rows.ts';
@@ -18,9 +18,16 @@ export function mayNameVisit(cloud: Cloud, actor: Actor, visitId: string): boole
   return isTheirs && can(actor, 'visits:create') && (visit?.store_id ?? actor.store.id) === actor.store.id;
 }
 
+/** Goods that had left for an order by then, or with the Sales Rep, less what others have taken for it since. */
+const HAD_LEFT = `SELECT total(iif(created_at <= @by OR adjusted_by = @rep, -quantity_change, quantity_change))
+  FROM inventory_adjustments WHERE reference_id = @sale AND quantity_change < 0 AND adjusted_by IS NOT NULL`;
+
+/** Clocks are off by as much as the line is slow. */
+const CLOCKS_DIFFER_MS = 5 * MINUTE_MS;
+
 /**
- * A visit comes to something by what is handed over there: to its own customer, and not before it began. Of one that is not
- * here yet that is asked as it comes.
+ * A visit comes to something by what is handed over there: to its own customer, and not before it began, nor before a colleague
+ * had packed it. Of one that is not here yet that is asked as it comes.
  */
 export function wasDeliveredOn(
   cloud: Cloud,
@@ -32,7 +39,17 @@ export function wasDeliveredOn(
   if (!visit) return true;
   const holderOf = ({ customer_id }: { customer_id: string | null }) => survivorId(cloud, 'customers', customer_id);
   const isAtCustomer = sale.customer_id === null || holderOf(sale) === holderOf(visit);
-  return isAtCustomer && (parseTimeMs(deliveredAt) ?? Infinity) >= (parseTimeMs(visit.started_at) ?? 0);
+  const deliveredMs = parseTimeMs(deliveredAt) ?? cloud.now();
+  if (!isAtCustomer || deliveredMs < (parseTimeMs(visit.started_at) ?? 0)) return false;
+  const by = toIso(deliveredMs + CLOCKS_DIFFER_MS);
+  return cloud.db.number(HAD_LEFT, { sale: sale.id, rep: visit.agent_user_id, by }) >= 0;
+}
+
+/** Call when something has come that the delivery of the order hangs on. */
+export function judgeDelivery(cloud: Cloud, sale: Row<'sales'>): void {
+  const { id, fulfillment_visit_id: visitId, source } = sale;
+  if (visitId && !wasDeliveredOn(cloud, visitId, sale, asRecord(source).deliveredAt))
+    save(cloud, 'sales', { id, fulfillment_visit_id: null });
 }
 
 const SALES = ['transactions', 'sales'] as const;
@@ -55,9 +72,7 @@ export function linkToVisit(
 ): { sales: Row<'transactions'>[]; payments: Row<'credit_transactions'>[] } {
   const sales: Row<'transactions'>[] = [];
   const payments: Row<'credit_transactions'>[] = [];
-  for (const sale of cloud.db.where('sales', { fulfillment_visit_id: visit_id }))
-    if (!wasDeliveredOn(cloud, visit_id, sale, asRecord(sale.source).deliveredAt))
-      save(cloud, 'sales', { id: sale.id, fulfillment_visit_id: null });
+  for (const sale of cloud.db.where('sales', { fulfillment_visit_id: visit_id })) judgeDelivery(cloud, sale);
   for (const { id, user_id, is_payment } of cloud.db.where('awaited_visits', { visit_id })) {
     if (user_id === agent_user_id)
       for (const table of is_payment ? (['credit_transactions'] as const) : SALES)

@@ -28,6 +28,7 @@ import {
   delivered,
   LATER,
   ledgerRow,
+  ofSale,
   operation,
   RICE,
   sale,
@@ -664,6 +665,19 @@ test('what was done on a visit stays done there, also if its Sales Rep says late
   const changes = [feedback({ visit_id: 'other' }), feedback({ visit_id: 'visit', deleted_at: ago(0) })];
   expect(await areTaken(rep, ...changes)).toEqual([true, true]);
   expect(await cloud.row('agent_visit_activities', 'done')).toMatchObject({ visit_id: 'visit', deleted_at: null });
+});
+
+test.each([
+  ['has just packed', 0, 'visit'],
+  ['packs a day later', 24, null],
+])('an order that its Sales Rep says to have handed over on a visit, and that the manager %s', async (_, hours, on) => {
+  const onVisit = { fulfillment_status: 'delivered', fulfillment_visit_id: 'visit', metadata: { deliveredAt: ago(0) } };
+  await manager.push(sale('order', 5, { ...AKUA, ...LATER }));
+  await rep.push(visit('visit', { started_at: ago(1) }), change('order', onVisit));
+  await pass(hours);
+  await manager.push(ofSale('order', -5), change('order', { fulfillment_status: 'packed' }));
+  await rep.push(change('order', onVisit));
+  expect((await cloud.row('sales', 'order')).fulfillment_visit_id).toBe(on);
 });
 
 describe('a phone on which a Sales Rep signed in once, and that had no network since', () => {

@@ -8,6 +8,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
+import { judgeDelivery } from '../../field/awaited-visits.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { isExplained } from '../../sales/explained-goods.ts';
@@ -302,6 +303,7 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   if (order && !isTakenHome(cloud, order.id)) {
     if (mayPack && changeOf(authored) < 0) {
       noteTakenByTill(cloud, order, movement.id, 0 - changeOf(authored));
+      judgeDelivery(cloud, order);
       // Only what the first has packed counts, but the customer may have what the second one has.
       if (changeOf(authored) !== change) awaitPacked(cloud, order, cloud.nowIso());
     }
