@@ -29,11 +29,10 @@ interface Goods extends Moved {
 /** What a return moves: only sellable goods go on sale again, and what is exchanged leaves the floor for them. */
 function goodsOfReturn(cloud: Cloud, refund: Return): Goods[] {
   return linesOf(cloud, refund.id).flatMap((line) => {
-    const product = cloud.db.get('products', String(goodsOf(cloud, line, returnedSaleId(refund))));
-    if (!product) return [];
+    const product_id = String(goodsOf(cloud, line, returnedSaleId(refund)));
     const created_at = cloud.db.get('awaited_goods', refund.id)?.at ?? refund.created_at;
     const [floor, quantity] = [floorId(refund.store_id), baseOf(line)];
-    const goods: Goods = { product_id: product.id, location: floor, quantity, created_at, from: 'return' };
+    const goods: Goods = { product_id, location: floor, quantity, created_at, from: 'return' };
     const isSellable = (firstText(asRecord(line.metadata).condition) ?? 'sellable') === 'sellable';
     const back = isSellable ? goods : { ...goods, location: isolationId(refund.store_id) };
     return isExchange(refund) ? [back, { ...goods, quantity: 0 - quantity }] : [back];
@@ -71,6 +70,8 @@ export function evenOutReturn(cloud: Cloud, returnId: string, isDue = false): vo
     if (!first || !shelf) continue;
     const from = (source: Goods['from']) => [first, ...others].filter((goods) => goods.from === source);
     const [told, before] = [from('till'), from('cloud')];
+    // A product may come later than its goods.
+    if (told.length === 0 && !cloud.db.get('products', first.product_id)) continue;
     // Its till may have yet to say more.
     const due = inAll(isAwaited ? told : from('return'));
     // What has left too much is evened out as what has come too much.

@@ -259,8 +259,10 @@ export function evenOutStock(cloud: Cloud, saleId: string | null, word: Changed 
   const hasLeft = (row: Movement) => row.quantity_change < 0;
   // Most sales: nothing has come to any place.
   if (!isEvened && cloud.db.where('inventory_adjustments', { reference_id: sale.id }).every(hasLeft)) return;
-  const isPacked = isEvened && Boolean(detailsOf(cloud, sale).stockCapturedAt);
   const [billed, moved] = [isEvened ? billedFor(cloud, sale) : new Map<string, number>(), movedFor(cloud, sale)];
+  // Whoever has taken some of it is asked for all of it: nothing leaves for a word alone.
+  const isTaken = moved.some((row) => hasLeft(row) && !isPutRight(row));
+  const isPacked = isEvened && isTaken && Boolean(detailsOf(cloud, sale).stockCapturedAt);
   const products = isEvened ? [...billed.keys(), ...moved.map((row) => row.product_id)] : [word.said?.product_id];
   const reason = isCalledOff(sale) ? PUT_RIGHT.calledOff : PUT_RIGHT.changed;
   for (const product_id of new Set(products.flatMap((id) => id ?? []))) {

@@ -286,3 +286,19 @@ test('goods may leave ahead of their sale, but none comes back of one that nobod
   const ahead = [ofSale('sold', -2), ofSale('sold', 50, { location_id: DEMO_BUSINESS.warehouseId })];
   expect(await outcomes(manager, ...ahead)).toEqual(['taken', 'waits']);
 });
+
+test.each([
+  ['only that it was packed', []],
+  ['that it was packed, and that one has left', [ofSale('order', -1)]],
+])('of a changed order of fifty bags a phone says %s: whoever has the others is looked for', async (_, taken) => {
+  const left = (await stock()) - 50;
+  await rep.push(visit('visit'), sale('order', 51, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }));
+  const items = [{ id: 'order-line', quantity: 50 }];
+  await rep.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+  await rep.push(...taken, change('order', { metadata: { stockCapturedAt: ago(0) } }));
+  await pass(2);
+  const isMissed = (await stock()) > left;
+  await pass(15 * 24);
+  await cashier.push();
+  expect(isMissed || (await readBy(manager, 'taken_for_orders')).some((body) => body.includes('50 ×'))).toBe(true);
+});

@@ -773,3 +773,23 @@ test('those who run the outlet read which goods lie in a van that nobody answers
   await send(van.id, 3);
   expect(await told()).toEqual([['van_stock', expect.stringMatching(/^[^\n]+ \+3 × [^\n]+, Spare van$/)]]);
 });
+
+test.each([
+  ['ahead of its goods', true],
+  ['behind them', false],
+])('what a return brings back is in stock, also where its product comes %s', async (_, isFirst) => {
+  const product_id = seededUuid('gari');
+  const [{ id: base_uom_id }] = await cloud.rows('global_units', { name: 'Bag' });
+  const product = operation('products', { id: product_id, name: 'Gari', price_cents: 3200, base_uom_id });
+  const ofIt = ({ payload, ...row }: ReturnType<typeof sale>) => {
+    const items = payload.items.map((line) => ({ ...line, id: newSyncUuid(), product_id }));
+    return { ...row, payload: { ...payload, items } };
+  };
+  if (isFirst) await manager.push(product);
+  await manager.push(ofIt(sale('sold', 5)), ofSale('sold', -5, { product_id }));
+  const back = { reference_type: 'return', reference_id: 'back', metadata: { originalTransactionId: 'sold' } };
+  await manager.push(ofIt(returnOf('sold', 2, { id: 'back' })), movement(2, { ...back, product_id }));
+  await cloud.advanceClock(HOUR_MS);
+  await manager.push(...(isFirst ? [] : [product]));
+  expect(await cloud.rows('inventory', { store_id: manager.storeId, product_id })).toMatchObject([{ quantity: -3 }]);
+});
