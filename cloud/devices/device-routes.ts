@@ -78,13 +78,22 @@ function isOfBusiness({ cloud, actor }: WorkCall, { payload, entity_id, entity_t
   return storeId === null || cloud.db.get('stores', storeId)?.merchant_id === actor.store.merchant_id;
 }
 
-const SALE_TABLES = ['transactions', 'transaction_items', 'sales', 'sale_items'];
+/** By which record a row of a backup is known here. */
+const HELD_BY = {
+  transactions: ['transactions', 'id'],
+  transaction_items: ['transactions', 'transaction_id'],
+  sales: ['transactions', 'id'],
+  sale_items: ['transactions', 'sale_id'],
+  credit_transactions: ['credit_transactions', 'id'],
+  customers: ['customers', 'id'],
+} as const;
 
-/** What has become of a sale that is here, a till hears by its download. */
-function withoutKnownSales({ cloud }: WorkCall, related: JsonRecord): JsonRecord {
-  const isUnknown = ({ transaction_id, sale_id, id }: JsonRecord) =>
-    ![transaction_id, sale_id, id].some((each) => cloud.db.get('transactions', firstText(each)));
-  const unknown = SALE_TABLES.map((table) => [table, asRecords(related[table]).filter(isUnknown)]);
+/** What has become of a record that is here, a till hears by its download. */
+function withoutKnown({ cloud }: WorkCall, related: JsonRecord): JsonRecord {
+  const unknown = Object.entries(HELD_BY).map(([table, [holder, key]]) => [
+    table,
+    asRecords(related[table]).filter((row) => !cloud.db.get(holder, firstText(row[key]))),
+  ]);
   return { ...related, ...Object.fromEntries(unknown) };
 }
 
@@ -251,7 +260,7 @@ export const deviceRoutes = described(deviceCalls, {
         ...others,
         // The ids stay, as the till reckons its checksum by them.
         queue: queue.map((row) => (isOfBusiness(call, row) ? row : pick(row, ['id']))),
-        ...(isRecord(related) && { related: withoutKnownSales(call, related) }),
+        ...(isRecord(related) && { related: withoutKnown(call, related) }),
       },
     };
   }),

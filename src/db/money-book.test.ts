@@ -51,6 +51,17 @@ test('whoever writes a row that moves money, its movements stand with it and fol
   expect(await booked()).toHaveLength(1);
 });
 
+test('what another outlet has taken back or been paid under the name of a sale leaves its money alone', async () => {
+  await insertRow('transactions', sale('a'));
+  await insertRow('transactions', { ...sale('r', -300), payment_ref: 'a', store_id: 'other' });
+  const paid = { id: 'p', customer_id: 'c', transaction_id: 'a', amount_cents: -50 };
+  await insertRow('credit_transactions', { ...paid, store_id: 'other' });
+  expect(await db.all('SELECT store_id, sum(cents) AS cents FROM money_movements GROUP BY 1 ORDER BY 1')).toEqual([
+    { store_id: 'other', cents: -250 },
+    { store_id: 's', cents: 1000 },
+  ]);
+});
+
 const MANY = Array.from({ length: 700 }, (_, at) => sale(`sale-${at}`));
 
 test.each<[string, () => Promise<unknown>]>([

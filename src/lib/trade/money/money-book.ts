@@ -195,20 +195,18 @@ function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[]
     const entries = entriesOf.get(sale_id) ?? [];
     const store_id = [sale, ...returned, ...entries].find((row) => row !== null)?.store_id;
     if (!store_id) return [];
-    // A payment may bear the id of a sale that it does not name, or name one, which another outlet has made.
-    const isOfSale = (row: Entry) => row.transaction_id !== null && row.store_id === store_id;
-    const ofSale = entries.filter(isOfSale);
+    // A payment may bear the id of a sale that it does not name. What names one that another outlet has made is none of it.
+    const isHere = (row: Trade | Entry) => row.store_id === store_id;
+    const isOfSale = (row: Entry) => row.transaction_id !== null && isHere(row);
+    const [here, elsewhere] = [returned.filter(isHere), returned.filter((row) => !isHere(row))];
     const ofNone = entries.filter((row) => !isOfSale(row));
-    return [
-      ...movementsOf({ sale, returns: returned, entries: ofSale }).map((row) => ({ ...row, sale_id, store_id })),
-      ...ofNone.flatMap((entry) =>
-        movementsOf({ sale: null, returns: [], entries: [entry] }).map((row) => ({
-          ...row,
-          sale_id,
-          store_id: entry.store_id,
-        })),
-      ),
+    const apart = [
+      ...elsewhere.map((row) => ({ store_id: row.store_id, returns: [row], entries: [] })),
+      ...ofNone.map((row) => ({ store_id: row.store_id, returns: [], entries: [row] })),
     ];
+    return [{ store_id, sale, returns: here, entries: entries.filter(isOfSale) }, ...apart].flatMap(
+      ({ store_id, ...facts }) => movementsOf({ sale: null, ...facts }).map((row) => ({ ...row, sale_id, store_id })),
+    );
   });
 }
 

@@ -3,10 +3,13 @@ import { expect, test } from 'vitest';
 import { sharedDb } from '#db/connection.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
+import { login } from '#services/auth/sign-in/login.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
 import { rebuildDatabase } from '#services/support/repair/rebuild.ts';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { AKUA, change, ledgerRow, sale } from '../../../../cloud/testing/operations.ts';
@@ -30,6 +33,10 @@ const queued = ({ entity_type, payload }: { entity_type: string; payload: object
 async function drawerAfter(...content: [queue: QueueEntry[], related: RescuePack['related']]): Promise<number> {
   await writeCloudCopy(await packOf(storeId, ...content));
   await rebuildDatabase();
+  return toCount();
+}
+
+async function toCount(): Promise<number> {
   await signInAs('akosua');
   await downloadAndBootstrapStore(storeId);
   await triggerForegroundSync();
@@ -104,4 +111,27 @@ test('a refused change of a sale is under Review for the outlet that the cloud h
     packed.id,
   ]);
   expect(waiting).toEqual({ outlet: storeId });
+});
+
+test.each<[string, () => PushedOperation]>([
+  ['sale', () => sale('known', 1)],
+  ['payment', () => ledgerRow('payment', -1, { id: 'paid' })],
+])('a backup of the outlet that somebody runs herself takes no %s out of the drawer of another', async (_, rowOf) => {
+  const cashier = await cloud.signIn('akosua');
+  await cashier.push(sale('known', 50, AKUA), ledgerRow('payment', -50_000, { id: 'paid' }));
+  const { store } = await cashier.succeed('POST', '/stores/add-for-current-user', {
+    storeName: 'Own',
+    countryCode: 'GH',
+  });
+  await sync();
+  const { entity_type, payload } = rowOf();
+  const own = { entity_type, payload: { ...payload, store_id: store.id } };
+  const record: JsonRecord = { ...payload, ...asRecord(payload.transaction), store_id: store.id, created_at: nowIso() };
+  const { phone, passcode } = DEMO_PEOPLE.akosua;
+  await login(phone, passcode, store.id);
+  await writeCloudCopy(await packOf(store.id, [queued(own, String(record.id))], { [entity_type]: [record] }));
+  await rebuildDatabase();
+  await login(phone, passcode, store.id);
+  await downloadAndBootstrapStore(store.id);
+  expect(await toCount()).toBe(210_000);
 });
