@@ -18,7 +18,7 @@ import {
   PUT_RIGHT,
 } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
-import { baseOf, orderedLinesOf } from './lines.ts';
+import { baseOf, hasShortPickDecision, orderedLinesOf } from './lines.ts';
 import { isPackedTwice } from './paid-twice.ts';
 import { type Moved, putRight } from './put-right.ts';
 import { returnedOf, returnState, returnsOf } from './returns.ts';
@@ -119,7 +119,7 @@ export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
     ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale)
     : sale.short_supply_goods_cents > 0 ||
       wasChanged(cloud, sale) ||
-      (!isTakenHome(cloud, sale.id) && isPackedTwice(cloud, sale.id));
+      (!isTakenHome(cloud, sale.id) && (hasShortPickDecision(cloud, sale.id) || isPackedTwice(cloud, sale.id)));
 
 /**
  * When goods that had been handed over came back. They had left by then, whatever a till says later: whoever has counted since

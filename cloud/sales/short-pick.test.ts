@@ -394,3 +394,26 @@ test.each(['sellable', 'damaged'])(
     expect([await stock(), await stock(aside)]).toEqual([floor - 10, 0]);
   },
 );
+
+test.each([
+  ['had taken five and finds four', ['taken', 'found 4', 'back 1'], -4],
+  ['finds four, and whose goods come the other way round', ['found 4', 'back 1', 'taken'], -4],
+  ['has taken none', ['found 5', 'back 5'], 0],
+  ['had delivered it whole weeks ago', ['taken', 'delivered', 'found 1', 'back 5'], -5],
+])('no more comes back of an order than its packer does without: who %s', async (_, steps, expected) => {
+  const before = await stock();
+  await rep.push(sale('order', 5, { ...LATER, ...AKUA }));
+  for (const step of steps) {
+    const [what, bags] = [step.split(' ')[0], Number(step.split(' ')[1])];
+    const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: bags }], decidedAt: ago(0) };
+    const rows = {
+      taken: ofSale('order', -5),
+      found: change('order', { metadata: { shortPick, ...(steps.includes('taken') && { stockCapturedAt: ago(0) }) } }),
+      back: ofSale('order', bags),
+      delivered: delivered('order', { stockCapturedAt: ago(0) }),
+    };
+    expect(await areTaken(rep, rows[what as keyof typeof rows])).toEqual([true]);
+    if (what === 'delivered') await pass(24);
+  }
+  expect((await stock()) - before).toBe(expected);
+});
