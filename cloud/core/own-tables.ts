@@ -257,7 +257,7 @@ export const unapproved_prices = table({
 export const held_up_rows = table({ id: key, made_after_ms: integer });
 
 /** Rows that nothing proves to be anybody's, with who has sent them and may not do that, or has left them in a backup. */
-export const unproven_rows = table({ id: key, user_id: text });
+export const unproven_rows = table({ id: key, user_id: text, said: text.orNull });
 
 /** Records that were removed before the cloud had heard of them, as `entity type:whose:id`. */
 export const unseen_removals = table({ id: key });

@@ -8,7 +8,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
-import { signature } from '../core/signing.ts';
+import { digest, signature } from '../core/signing.ts';
 import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
@@ -77,6 +77,8 @@ function isOfBusiness({ cloud, actor }: WorkCall, { payload, entity_id, entity_t
   const storeId = namedOutletId(row);
   return storeId === null || cloud.db.get('stores', storeId)?.merchant_id === actor.store.merchant_id;
 }
+
+const SAID_BY_ROW = ['entity_type', 'entity_id', 'operation', 'payload', 'created_by_user_id'];
 
 /** By which record a row of a backup is known here. */
 const HELD_BY = {
@@ -254,7 +256,8 @@ export const deviceRoutes = described(deviceCalls, {
     const { related, ...others } = asRecord(pack);
     // Its rows come without a proof, and whoever has left it could have written them. So none is given back that isn't noted.
     const queue = asRecords(others.queue).filter(({ id }) => id && id === firstText(id));
-    if (user_id) for (const { id } of queue) noteUnproven(call.cloud, String(id), user_id);
+    const said = (row: JsonRecord) => digest(JSON.stringify(SAID_BY_ROW.map((name) => row[name])));
+    if (user_id) for (const row of queue) noteUnproven(call.cloud, String(row.id), user_id, said(row));
     return {
       pack: {
         ...others,

@@ -93,9 +93,13 @@ export function authorProof(cloud: Cloud, caller: Actor, operation: Operation): 
   return narrowToken(claims ? String(operation.authorToken) : own, changeOf(operation));
 }
 
-/** Call with a row that comes without a proof, and who has sent it or left it in a backup. Whoever only signs in next has not. */
-export function noteUnproven(cloud: Cloud, id: string, user_id: string): void {
-  if (!cloud.db.get('unproven_rows', id)) save(cloud, 'unproven_rows', { id, user_id });
+/**
+ * Call with a row that comes without a proof, and who has sent it or left it in a backup, and in which words there. Whoever only
+ * signs in next has not, but whoever writes something else under its id has.
+ */
+export function noteUnproven(cloud: Cloud, id: string, user_id: string, said?: string): void {
+  const known = cloud.db.get('unproven_rows', id);
+  if (!known || (said && said !== known.said)) save(cloud, 'unproven_rows', { id, user_id, said });
 }
 
 interface Author {

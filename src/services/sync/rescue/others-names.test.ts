@@ -1,6 +1,7 @@
 // Whoever works on a shared till may leave a backup of what waits there, and has it restored. What they write into it in a
 // colleague's name is no work of that colleague.
 import { expect, test } from 'vitest';
+import { deleteRow, insertRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
@@ -12,8 +13,9 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { AKUA, ledgerRow, sale } from '../../../../cloud/testing/operations.ts';
 import { thawFrozenRows } from '../../outbox/frozen-work.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
+import { backupPendingUploadsAfterSyncCycle } from './backup.ts';
 import { packOf } from './pack.ts';
-import { writeCloudCopy } from './places.ts';
+import { findCloudCopy, writeCloudCopy } from './places.ts';
 
 const { cloud, storeId, sync, setOnline } = useSyncedDevice('akosua');
 
@@ -85,6 +87,22 @@ test.each<[string, () => ReturnType<typeof inHisName>[], Parameters<typeof openA
     expect(told?.subject).toContain('Akosua');
   },
 );
+
+test('so he does where it has the id of a row of hers that had waited there while he worked on the till', async () => {
+  await (await cloud.signIn('akosua')).push(cheque('pending'));
+  const own = { ...clear(), created_by_user_id: DEMO_PEOPLE.akosua.id };
+  await insertRow('sync_queue', { ...own, sync_status: 'failed', retry_policy_reason: 'non_retriable' });
+  await openAs('kwabena');
+  await backupPendingUploadsAfterSyncCycle({ cycleStatus: 'success' });
+  await openAs('akosua');
+  await findCloudCopy(storeId);
+  await deleteRow('sync_queue', own.id);
+  await backupPendingUploadsAfterSyncCycle({ cycleStatus: 'success' });
+  await writeCloudCopy(await packOf(storeId, [{ ...clear(), id: own.id }]));
+  await rebuildDatabase();
+  await openAs('kwabena');
+  expect(await clearing()).toEqual(['cleared', [expect.stringContaining('1,600.00 from Akua')]]);
+});
 
 test('a row that is written otherwise than tills do is not restored', async () => {
   await (await cloud.signIn('akosua')).push(cheque('pending'));
