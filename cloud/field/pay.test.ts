@@ -498,6 +498,17 @@ test.each([
   expect(await broughtIn(LAST_MONTH)).toBe(before);
 });
 
+test.each([
+  ['with a name of their own', 'Ama', 'Ama Serwaa', 1],
+  ['whom tills fold into their walk-in customer', 'Walk-in Customer', null, 0],
+  ['who get the name of one later', 'Ama', 'Walk-in Customer', 0],
+])('a rep has brought in customers %s', async (_, name, later, count) => {
+  const before = await broughtIn(0);
+  await rep.push(operation('customers', { id: 'new', name }));
+  if (later) await edit(rep, 'customers', 'new', { name: later });
+  expect((await broughtIn(0)) - before).toBe(count);
+});
+
 test("nobody gets a colleague's customer unread by giving an older entry that number", async () => {
   const bringIn = (by: TestTill, id: string, phone: string) =>
     by.push(operation('customers', { id, name: 'Ama', phone, primary_owner_id: by.userId }));

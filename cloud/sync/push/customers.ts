@@ -39,6 +39,10 @@ import {
   SALE_RIGHTS,
 } from './operation.ts';
 
+/** Sales Reps are paid for those whom they bring in. Tills fold every second walk-in customer into the first. */
+const ofNobody = (customer: Parameters<typeof isWalkInCustomer>[0]) =>
+  isWalkInCustomer(customer) && { created_by: null };
+
 /** What people type. Figures, book and profile are the cloud's. */
 function typedFields(payload: JsonRecord): JsonRecord {
   return {
@@ -152,8 +156,8 @@ function add(authored: AuthoredOperation, id: string): void {
     ...totalsOf(cloud, id),
     id,
     store_id: actor.store.id,
-    // Sales Reps are paid for those whom they bring in.
     created_by: workerOf(authored, payload.created_by),
+    ...ofNobody(fields),
     primary_owner_id: ownerOf(authored, id),
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
@@ -197,6 +201,7 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
     tellOfOtherHolder(authored, customer, edited);
     saveEdit(cloud, 'customers', customer, {
       ...changes,
+      ...ofNobody(edited),
       profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(authored)),
     });
   }
