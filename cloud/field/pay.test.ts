@@ -691,6 +691,17 @@ test.each([
   expect((await cloud.row('sales', 'order')).fulfillment_visit_id).toBe(on);
 });
 
+test.each([
+  ['is given the phone number of another', { id: 'ama', phone: '0244000555' }, 1],
+  ['gets another number', { id: 'ama', phone: '0244000666' }, 0],
+])('a new customer of last month who %s is read about as often as they count no more', async (_, edited, told) => {
+  const person = (id: string, phone: string) => operation('customers', { id, name: `New ${id}`, phone });
+  await rep.push(person('ama', '0244000444'), person('esi', '0244000555'));
+  await pass(LAST_MONTH);
+  await rep.push(operation('customers', edited, 'update'));
+  expect((await readBy(manager)).filter((text) => text.includes('same as New esi'))).toHaveLength(told);
+});
+
 describe('a phone on which a Sales Rep signed in once, and that had no network since', () => {
   let silent: TestTill;
 

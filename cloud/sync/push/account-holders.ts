@@ -10,6 +10,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { heardSinceMs } from '../../devices/syncs.ts';
 import { displayName } from '../../members/members.ts';
+import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOf, withPhone } from '../../messages/send.ts';
 import type { AuthoredOperation } from './operation.ts';
 
@@ -118,6 +119,10 @@ export function tellOfJoinedAccounts(
   winner: Row<'customers'>,
 ): void {
   if (heldBy(authored, loser) === 0) {
+    // Whoever is paid for both could have made one of them up.
+    const { id, name, created_at: time } = loser;
+    const inWords = () => `new customer ${name}, who is the same as ${winner.name} now`;
+    tellOfEarlierPay(authored.cloud, authored.actor, { paidBy: 'customer', id, time, inWords, takesOff: true });
     if (!isStillCalled(loser.name, winner.name) && !isStillCalled(winner.name, loser.name))
       noteOtherHolder(authored, loser, winner.name);
     return;
