@@ -10,13 +10,15 @@ import { AKUA, AT_DOOR, LATER, movement, ofSale, operation, RICE, sale } from '.
 
 const { warehouseId: warehouse } = DEMO_BUSINESS;
 
-/** Of rice, as the report of losses names it. */
-async function lost(period = 'from=2020-01-01&to=2099-01-01'): Promise<number> {
+/** Of rice, as the report of losses names them. */
+async function losses(period = 'from=2020-01-01&to=2099-01-01'): Promise<JsonRecord[]> {
   const owner = await cloud.signIn('abena');
   const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
   const { name } = await cloud.row('products', RICE);
-  return sumBy(rows, ({ product, quantity }: JsonRecord) => (product === name ? Number(quantity) : 0));
+  return rows.filter(({ product }: JsonRecord) => product === name);
 }
+
+const lost = async (period?: string) => sumBy(await losses(period), ({ quantity }) => Number(quantity));
 
 interface Way {
   /** The next transfer leaves before the last one is received. */
@@ -401,6 +403,16 @@ describe('in isolation', () => {
     await manager.push(...isolate(50).slice(0, 1));
     await cashier.push(movement(50, { ...aside, ...cause }));
     expect(await lost()).toBe(50);
+  });
+
+  test('goods that somebody only says to have put there are lost in their name, whatever others have put there', async () => {
+    const { deviceId } = await signInKeeper();
+    const reason = 'Floor removal (damage)';
+    const gone = movement(-3, { adjustment_type: 'damage', reason, timestamp: ago(0) });
+    await pass(1);
+    await manager.push(...isolate(3));
+    await (await cloud.signIn('esi', 'adum', deviceId)).push(gone);
+    expect((await losses()).map(({ staff_name }) => staff_name)).toEqual(['Esi Quaye']);
   });
 
   test('what is damaged each week is lost once, as it is written off', async () => {

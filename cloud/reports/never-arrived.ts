@@ -126,10 +126,10 @@ function legsOf(movements: Movement[]): Leg[] {
     if (!left.is_set_aside || left.quantity_change >= 0) return [];
     const isRelease = left.reference_type === 'isolation_release';
     const came = (isRelease ? (byReference.get(left.id) ?? []) : [...isolated]).find(
-      ({ store_id, quantity_change, at }) =>
+      ({ store_id, quantity_change, adjusted_by, at }) =>
         store_id === left.store_id &&
         quantity_change === -left.quantity_change &&
-        (isRelease || dayOf(at) === dayOf(left.at)),
+        (isRelease || (adjusted_by === left.adjusted_by && dayOf(at) === dayOf(left.at))),
     );
     if (!came) return [];
     isolated.delete(came);

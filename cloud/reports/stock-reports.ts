@@ -179,11 +179,11 @@ const movementsOf = (
   }));
 
 const sameDaySql = (other: string) => `${other}.product_id = m.product_id AND ${other}.store_id = m.store_id
-  AND date(${other}.created_at) = date(m.created_at)`;
+  AND ${other}.adjusted_by IS m.adjusted_by AND date(${other}.created_at) = date(m.created_at)`;
 
 /**
- * The same goods came into isolation that day, as often as they had left the floor for it by then. What is only said to have
- * gone there is lost.
+ * The same person has put the same goods into isolation that day, as often as they had taken them off the floor for it by then. What
+ * is only said to have gone there is lost.
  */
 const IS_ISOLATED = `(${leftForIsolationSql('m')}
   AND coalesce((SELECT location_type FROM inventory_locations WHERE id = m.location_id), 'floor') = 'floor' AND (
