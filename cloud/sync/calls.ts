@@ -226,6 +226,7 @@ export const syncCalls = {
     reply: {
       results: note([result], 'one for each operation'),
       feed: note(maybe({ cursor: position, mark }), 'the newest place, behind all that was saved'),
+      server_time: serverTime,
     },
     refuses: {
       400: 'It is no batch.',

@@ -161,5 +161,5 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
       joinNamesake(cloud, firstText(payload.id, entityId));
   });
   cloud.logChanges();
-  return { results, feed: placeAt(cloud, cloud.log.head) };
+  return { results, feed: placeAt(cloud, cloud.log.head), server_time: cloud.nowIso() };
 }

@@ -1,10 +1,10 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
-import { DAY_MS, nowIso, toIso } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, nowIso, toIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { lastCloudTime } from '#services/cloud/clock.ts';
+import { clockAheadMs, lastCloudTime } from '#services/cloud/clock.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { markSynced } from '#services/outbox/marks.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
@@ -265,6 +265,14 @@ test('a movement that the feed brought before its upload was answered gets its f
   expect(await listOpenQueueItems()).toEqual([]);
   expect(await db.all('SELECT quantity, version FROM inventory')).toEqual([{ quantity: 17, version: 3 }]);
   expect(lastCloudTime()).toBeNull();
+});
+
+test('a till that has lost its last writes in a power cut sends them again, and goes on by its own clock', async () => {
+  await queueChange('customers', 'c1');
+  const server_timestamp = toIso(Date.now() - DAY_MS);
+  answer = ([{ id }]: any) => ({ results: [{ id, success: true, server_timestamp }], server_time: nowIso() });
+  await pushOutbox();
+  expect(clockAheadMs()).toBeLessThan(MINUTE_MS);
 });
 
 test('a sale that was rung up while somebody counted comes off the count, though its own upload is refused', async () => {

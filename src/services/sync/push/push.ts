@@ -7,7 +7,6 @@ import { attempt, reportOf } from '#lib/attempt.ts';
 import { asRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { noteCloudTime, questionNow } from '#services/cloud/clock.ts';
 import { markProcessing, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { countOutboxRows, selectOutboxRows } from '#services/outbox/queries.ts';
 import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
@@ -140,12 +139,11 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
   const outcome: PushOutcome = { processed: 0, succeeded: 0, excused: 0 };
   const done = new Set<number>();
   const takeNext = async () => (signal?.aborted ? [] : takeRows(done));
-  const sendOff = (rows: TakenRow[]) =>
-    rows.length > 0 ? { rows, asked: questionNow(), answer: send(rows) } : undefined;
+  const sendOff = (rows: TakenRow[]) => (rows.length > 0 ? { rows, answer: send(rows) } : undefined);
 
   let next = sendOff(await takeNext());
   while (next) {
-    const { rows, asked, answer } = next;
+    const { rows, answer } = next;
     for (const row of rows) done.add(row.place);
     // The next rows are read while these travel, and travel while the answers to these are saved.
     const [response, ahead] = await Promise.all([answer, takeNext()]);
@@ -163,9 +161,6 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
     outcome.succeeded += accepted.length;
     outcome.excused += refusals.filter(({ excused }) => excused).length;
     outcome.error ??= refusals.find(({ excused }) => !excused)?.error;
-    // A row that was sent before may get its first answer again, which is as old.
-    const first = accepted.findLast(({ row }) => row.last_error === null && !row.server_timestamp);
-    noteCloudTime(first?.result.server_timestamp, asked);
     outcome.serverTimestamp = accepted.at(-1)?.result.server_timestamp ?? outcome.serverTimestamp;
     // A conflict saves nothing of its request: those rows go again, merged. Each conflict costs an attempt, so this ends.
     if (response.unsent && !hadConflict && !(await goesOnAfterSetBack(response.unsent.cause)))

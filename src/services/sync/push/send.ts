@@ -6,7 +6,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { APP_VERSION } from '#platform/version.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
-import { isClockMeasured, likelyClockAheadMs, setSinceMs } from '#services/cloud/clock.ts';
+import { isClockMeasured, likelyClockAheadMs, noteCloudTime, questionNow, setSinceMs } from '#services/cloud/clock.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
@@ -49,7 +49,10 @@ async function post(operations: Operation[], about: object): Promise<PushRespons
   const feed = await newestFeedPlace(storeId);
   const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, feed, operations: dated };
   const options = { skipSessionInvalidation: true, timeoutMs: pushTimeoutMs(operations) };
+  const asked = questionNow();
   const answer = await apiClient.post<PushResponse | null>('/sync/push', body, undefined, options);
+  // By the answer itself: a row that the cloud has had before gets its first one again, which is as old.
+  noteCloudTime(answer?.server_time, asked);
   const sent = new Set<unknown>(operations.map(({ id }) => id));
   if (answer && asRecords(answer.results).some(({ id }) => sent.has(id))) {
     const savedAt = answer.results.findLast(({ server_timestamp }) => server_timestamp)?.server_timestamp;

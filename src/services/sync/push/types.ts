@@ -28,6 +28,7 @@ export interface PushResponse {
   results: PushResult[];
   /** The newest place in the feed, with its mark. */
   feed?: JsonRecord | null;
+  server_time?: string | null;
   /** Rows left without an answer when a request failed after earlier ones had landed. */
   unsent?: { ids: string[]; error: string; cause: unknown };
 }
