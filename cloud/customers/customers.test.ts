@@ -162,6 +162,16 @@ test('a customer stays switched off, also when a till that knows it takes their 
   expect(await till.push(anew)).toMatchObject([{ winner_id: akua, row: { is_active: true } }]);
 });
 
+test.each([
+  ['who may delete customers', 'kwabena', false],
+  ['who may not', 'yaw', true],
+] as const)('customers are switched off by somebody %s', async (_, person, is_active) => {
+  const off = operation('customers', { id: akua, is_active: false }, 'update');
+  const entered = operation('customers', { id: 'entered', name: 'Esi', is_active: false });
+  const results = await (await cloud.signIn(person)).push(off, entered);
+  expect(results).toMatchObject([{ row: { is_active } }, { row: { is_active } }]);
+});
+
 test('a cover opens the book until it ends, by itself or with a transfer, and a claimed customer is taken', async () => {
   const [manager, rep] = [await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
   const canteen = `${customers}/${demoCustomerId('canteen')}`;

@@ -43,10 +43,12 @@ import {
 const ofNobody = (customer: Parameters<typeof isWalkInCustomer>[0]) =>
   isWalkInCustomer(customer) && { created_by: null };
 
-/** What people type. Figures, book and profile are the cloud's. */
-function typedFields(payload: JsonRecord): JsonRecord {
+/** What people type. Figures, book and profile are the cloud's. Nobody sees a customer who is switched off, as after a deletion. */
+function typedFields({ actor, payload }: AuthoredOperation): JsonRecord {
+  const isSwitchedOff = payload.is_active !== undefined && !isFlagOn(payload.is_active);
+  const typed = pick(payload, enteredColumns('customers'));
   return {
-    ...pick(payload, enteredColumns('customers')),
+    ...(isSwitchedOff && !can(actor, 'customers:delete') ? omit(typed, ['is_active']) : typed),
     ...(payload.kind === 'business' && { party_type: 'business' }),
   };
 }
@@ -58,7 +60,7 @@ const profileFields = ({ actor, payload }: AuthoredOperation): JsonRecord =>
   can(actor, RUNS_OUTLET) ? payload : omit(payload, TERMS);
 
 const customerEdit = (authored: AuthoredOperation, customer: Customer) =>
-  editOf(authored, 'customers', customer, typedFields(authored.payload));
+  editOf(authored, 'customers', customer, typedFields(authored));
 
 function answer({ cloud }: AuthoredOperation, sentId: string): JsonRecord {
   const id = survivorId(cloud, 'customers', sentId);
@@ -79,9 +81,9 @@ const SAME_IN_TWINS = ['phone', 'party_type', 'is_active'];
  * `loser` is the other as it stands, if the cloud has it.
  */
 function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer, loser?: Customer): void {
-  const { cloud, actor, payload } = authored;
+  const { cloud, actor } = authored;
   const isNews = survivorId(cloud, 'customers', loserId) !== winner.id;
-  const typed = { ...(loser && pick(loser, enteredColumns('customers'))), ...typedFields(payload) };
+  const typed = { ...(loser && pick(loser, enteredColumns('customers'))), ...typedFields(authored) };
   const loserTerms = loser && cloud.db.get('customer_profiles', loser.profile_id);
   const typedTerms = {
     ...(loserTerms && pick(loserTerms, enteredColumns('customer_profiles'))),
@@ -134,7 +136,7 @@ function add(authored: AuthoredOperation, id: string): void {
   claimCustomer(cloud, { id, store_id: actor.store.id });
   const { created_at } = withTimesHere(authored, payload, ['created_at']);
   const fields = {
-    ...typedFields(payload),
+    ...typedFields(authored),
     ...pick(payload, ['is_default', 'is_demo']),
     created_at,
     name: requireText(payload, 'name'),
