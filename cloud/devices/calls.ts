@@ -130,7 +130,7 @@ export const deviceCalls = {
     body: {
       pack: note(
         mapOf(anything),
-        'what the till has not sent yet, as `queue`. Uploads for another business come back as their ids alone',
+        'what the till has not sent yet: its uploads as `queue`, and their records as `related`. An upload for another business comes back as its id alone, and a record only if it is not here, as its uploads tell it',
       ),
       checksum: maybe(text),
       app_version: maybe(text),

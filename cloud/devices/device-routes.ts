@@ -1,6 +1,6 @@
 import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
-import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { judgeTry } from '../auth/guesses.ts';
 import { moveSession } from '../auth/sessions.ts';
 import { type Call, described, withAccount } from '../core/call.ts';
@@ -8,13 +8,11 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
-import { digest, signature } from '../core/signing.ts';
+import { signature } from '../core/signing.ts';
 import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
 import { deviceProofOf, forgetSignIns, isProven, noteProof } from '../members/sign-ins.ts';
-import { noteUnproven } from '../sync/push/authors.ts';
-import { namedOutletId } from '../sync/push/operation.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -31,6 +29,7 @@ import {
 } from './admission.ts';
 import { deviceCalls } from './calls.ts';
 import { deviceRecord, devicesFor, lastSeenAt } from './devices.ts';
+import { givenBack } from './till-backups.ts';
 
 const RECLAIM_CODE_LIFE_MS = 15 * MINUTE_MS;
 const FORGOTTEN_AFTER_MS = 30 * DAY_MS;
@@ -69,34 +68,6 @@ function backupKeyOf(call: WorkCall) {
   const isTill = !device || isProven(noteProof(cloud, device, device_proof), device_proof);
   const device_key = deviceKeyOf(deviceId);
   return { store_id: actor.store.id, device_key: isTill ? device_key : `${device_key} ${device_proof}` };
-}
-
-/** What waits for another business is in the backup of its own outlet, and nobody here would ever see it. */
-function isOfBusiness({ cloud, actor }: WorkCall, { payload, entity_id, entity_type }: JsonRecord): boolean {
-  const row = { payload: asRecord(payload), entityId: String(entity_id), entityType: String(entity_type) };
-  const storeId = namedOutletId(row);
-  return storeId === null || cloud.db.get('stores', storeId)?.merchant_id === actor.store.merchant_id;
-}
-
-const SAID_BY_ROW = ['entity_type', 'entity_id', 'operation', 'payload', 'created_by_user_id'];
-
-/** By which record a row of a backup is known here. */
-const HELD_BY = {
-  transactions: ['transactions', 'id'],
-  transaction_items: ['transactions', 'transaction_id'],
-  sales: ['transactions', 'id'],
-  sale_items: ['transactions', 'sale_id'],
-  credit_transactions: ['credit_transactions', 'id'],
-  customers: ['customers', 'id'],
-} as const;
-
-/** What has become of a record that is here, a till hears by its download. */
-function withoutKnown({ cloud }: WorkCall, related: JsonRecord): JsonRecord {
-  const unknown = Object.entries(HELD_BY).map(([table, [holder, key]]) => [
-    table,
-    asRecords(related[table]).filter((row) => !cloud.db.get(holder, firstText(row[key]))),
-  ]);
-  return { ...related, ...Object.fromEntries(unknown) };
 }
 
 /** Also where another outlet has blocked it, if the caller may do so there. */
@@ -252,20 +223,8 @@ export const deviceRoutes = described(deviceCalls, {
   }),
 
   'GET /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_RIGHT, (call) => {
-    const { pack, left_by: user_id } = found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup');
-    const { related, ...others } = asRecord(pack);
-    // Its rows come without a proof, and whoever has left it could have written them. So none is given back that isn't noted.
-    const queue = asRecords(others.queue).filter(({ id }) => id && id === firstText(id));
-    const said = (row: JsonRecord) => digest(JSON.stringify(SAID_BY_ROW.map((name) => row[name])));
-    if (user_id) for (const row of queue) noteUnproven(call.cloud, String(row.id), user_id, said(row));
-    return {
-      pack: {
-        ...others,
-        // The ids stay, as the till reckons its checksum by them.
-        queue: queue.map((row) => (isOfBusiness(call, row) ? row : pick(row, ['id']))),
-        ...(isRecord(related) && { related: withoutKnown(call, related) }),
-      },
-    };
+    const backup = found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup');
+    return { pack: givenBack(call.cloud, call.actor.store, backup) };
   }),
 
   'PUT /stores/:storeId/devices/:deviceId/push-token': atOutlet(ANY_MEMBER, (call) => {

@@ -185,6 +185,18 @@ test.each([
   expect((await owner.call('GET', backup)).status).toBe(isBack ? 200 : 404);
 });
 
+test('of what a till has lost, its backup brings only what its uploads say of records that are not here', async () => {
+  const till = await cloud.signIn();
+  await till.push(sale('known', 5), sale('12345', 5));
+  const { payload, ...operation } = sale('new', 1);
+  const queue = [{ ...operation, id: 'q', entity_id: 'new', payload: JSON.stringify(payload) }];
+  const rows = ['known', 12345, 'new', 'of nobody'].map((id) => ({ id, synced: 0, total_cents: 1, outcome: 'voided' }));
+  const backup = `${outlet}/devices/${till.deviceId}/pending-upload-backup`;
+  await till.succeed('PUT', backup, { pack: { queue, related: { transactions: rows } } });
+  const { pack } = await till.succeed('GET', backup);
+  expect(pack.related.transactions).toEqual([{ ...payload.transaction, id: 'new', synced: 0 }]);
+});
+
 test.each([
   ['the till itself', ['of the till', 'of the till'], 0],
   ['a till that has lost its memory, once', ['anew', 'anew'], 1],

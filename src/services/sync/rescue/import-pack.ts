@@ -44,7 +44,6 @@ import {
   RELATED,
   type RelatedTable,
   type RescuePack,
-  SALE_TYPES,
   UnusablePackError,
 } from './pack.ts';
 
@@ -116,33 +115,12 @@ async function compareSales({ exportedAt, related: { transactions = [] } }: Resc
   };
 }
 
-/** The sales of which its uploads tell. Of any other the cloud knows best what became of it, and the download brings it. */
-const unsentSalesOf = ({ queue }: RescuePack): ReadonlySet<string> =>
-  new Set(
-    queue.flatMap(({ entity_type = '', entity_id = '' }) =>
-      SALE_TYPES.includes(entity_type) ? queueRecordId(entity_type, entity_id) : [],
-    ),
-  );
-
-/** Rows of an account that the cloud has yet to get, as their uploads tell them. */
-const unsentEntriesOf = ({ queue }: RescuePack) =>
-  new Map<string, JsonRecord>(
-    queue.flatMap(({ entity_type, entity_id = '', operation, payload }) =>
-      entity_type === 'credit_transactions' && operation === 'create'
-        ? [[entity_id, { ...asRecord(payload), id: entity_id }]]
-        : [],
-    ),
-  );
-
 async function insertRelated(pack: RescuePack, isLater: boolean, db: LocalDb): Promise<number> {
   const { tables } = await introspectLocalSchema(db, { includeTables: RELATED.map(({ table }) => table) });
   const isLaterSale = await compareSales(pack, isLater, db);
-  const [unsentSales, unsentEntries] = [unsentSalesOf(pack), unsentEntriesOf(pack)];
   let inserted = 0;
   for (const { table, column: key, ids } of RELATED) {
-    for (const packed of pack.related[table] ?? []) {
-      const given = ids === 'credits' ? unsentEntries.get(textOf(packed.id)) : packed;
-      if (!given || (ids === 'sales' && !unsentSales.has(textOf(given[key])))) continue;
+    for (const given of pack.related[table] ?? []) {
       const isNewer = ids === 'sales' ? isLaterSale(textOf(given[key])) : isLater && table !== 'customers';
       const verb = isNewer ? 'INSERT OR REPLACE' : 'INSERT OR IGNORE';
       const whole = withFactsFromNotes(table, table === 'customers' ? { ...given, credit_balance_cents: 0 } : given);

@@ -39,7 +39,7 @@ export const RELATED = [
 
 export type RelatedTable = (typeof RELATED)[number]['table'];
 
-export const SALE_TYPES = ['transactions', 'sales', 'orders', 'order_cancellations'];
+const SALE_TYPES = ['transactions', 'sales', 'orders', 'order_cancellations'];
 
 export type QueueEntry = Partial<ReturnType<typeof toQueueEntry>>;
 
