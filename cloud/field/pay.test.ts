@@ -33,6 +33,7 @@ import {
   RICE,
   sale,
   saleOnAccount,
+  shortRefundOf,
 } from '../testing/operations.ts';
 
 const figures = async (hours = 0) => {
@@ -893,20 +894,37 @@ test('who has sent a cheque that a colleague took on their visit as taken on ano
   expect(await readBy(manager)).toEqual([expect.stringMatching(/cheque #TAKEN/i)]);
 });
 
+/** What the month's goal for rice has come to, by that measure. */
+async function towardsGoal(metric_type = 'revenue'): Promise<number> {
+  const month = ago(0).slice(0, 7);
+  const path = `/stores/${manager.storeId}/field-plan/product-targets`;
+  await manager.succeed('PUT', path, { month, products: [{ product_id: RICE, metric_type, target_value: 5_000_000 }] });
+  return (await manager.succeed('GET', `${path}?month=${month}`)).data.products[0].progress.outlet_actual;
+}
+
 test.each([
   ['what it was sold for', 3200, 3200],
   ['what it costs without a coupon', 3200, 2880],
   ['fifty thousand cedis', 5_000_000, 3200],
 ])('a focus product brings what was paid for it, where its line says %s', async (_, subtotal_cents, total_cents) => {
-  const month = ago(0).slice(0, 7);
-  const path = `/stores/${manager.storeId}/field-plan/product-targets`;
-  const broughtCents = async () =>
-    (await manager.succeed('GET', `${path}?month=${month}`)).data.products[0].progress.outlet_actual;
-  const products = [{ product_id: RICE, metric_type: 'revenue', target_value: 5_000_000 }];
-  await manager.succeed('PUT', path, { month, products });
-  const before = await broughtCents();
+  const before = await towardsGoal();
   const { payload, ...sold } = sale('sold', 1, { ...AKUA, visit_id: 'visit', total_cents });
   const items = payload.items.map((line) => ({ ...line, subtotal_cents }));
   await rep.push(visit('visit'), { ...sold, payload: { ...payload, items } });
-  expect((await broughtCents()) - before).toBe(total_cents);
+  expect((await towardsGoal()) - before).toBe(total_cents);
 });
+
+test.each([
+  ['units', 1],
+  ['revenue', 3200],
+])(
+  'what was missing of a focus product has sold none, though it was paid for and refunded: %s',
+  async (metric, one) => {
+    const before = await towardsGoal(metric);
+    await rep.push(visit('visit'), sale('order', 10, { ...LATER, ...AKUA, visit_id: 'visit' }));
+    const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }], decidedAt: ago(0) };
+    const refund = shortRefundOf('order', 9, { metadata: { type: 'return', returnedItems: [] } });
+    await rep.push(change('order', { metadata: { shortPick } }), refund, delivered('order', { deliveredAt: ago(0) }));
+    expect((await towardsGoal(metric)) - before).toBe(one);
+  },
+);

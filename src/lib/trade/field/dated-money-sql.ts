@@ -5,7 +5,7 @@ import { bookingChangesSql, bookingWasChangedSql } from '../orders/booking-chang
 import { CALLED_OFF, calledOffAtSql } from '../orders/called-off.ts';
 import { deliveredAtSql, wasDeliveredLaterSql } from '../orders/delivery-time.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED } from '../orders/fulfillment-stage.ts';
-import { leftBehindSql, soldCentsSql, soldQuantitySql, soldTotalSql } from '../orders/short-supply.ts';
+import { leftBehindSql, SUPPLIED_SHARE_SQL, soldTotalSql } from '../orders/short-supply.ts';
 
 export type MoneyKind = 'van' | 'collected' | 'booked' | 'returned';
 
@@ -205,10 +205,10 @@ const PAID_SHARE = `min(1, COALESCE(1.0 * s.total_cents / (SELECT NULLIF(SUM(own
 // e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', isThen: () => 'TRUE' }
 // e.g. products = '(?2)'
 
-/** How much of each of the `products`, a list in SQL, was handed over, less what was taken back. */
+/** How much of each of the `products`, a list in SQL, was handed over, less what was voided. Returns take nothing off. */
 export const productsSoldSql = (asked: Parameters<typeof datedMoneySql>[0], products: string): string => `
-  SELECT line.product_id AS productId, TOTAL(money.sign * round(${PAID_SHARE} * ${soldCentsSql('s')})) AS revenue,
-    TOTAL(money.sign * ${soldQuantitySql('s', 'COALESCE(line.base_quantity, line.quantity, line.selected_quantity)')}) AS units
+  SELECT line.product_id AS productId, TOTAL(money.sign * round(${SUPPLIED_SHARE_SQL} * ${PAID_SHARE} * line.subtotal_cents)) AS revenue,
+    TOTAL(money.sign * round(${SUPPLIED_SHARE_SQL} * COALESCE(line.base_quantity, line.quantity, line.selected_quantity), 4)) AS units
   FROM (${datedMoneySql(asked, 'van')}) money JOIN sales s ON s.id = money.saleId
     JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
   WHERE line.product_id IN ${products} GROUP BY line.product_id`;

@@ -76,8 +76,10 @@ export function suppliedAmounts<Sale extends SaleAmounts>(sale: Sale): Sale {
 
 const MISSING_SHARE = '(1.0 * line.unavailable_selected_quantity / COALESCE(line.selected_quantity, line.quantity))';
 
-/** SQL over a line `line` of a sale: something of it left the shop, whatever was paid or handed back for the rest. */
-export const WAS_SUPPLIED_SQL = `COALESCE(${MISSING_SHARE}, 0) < 1`;
+/** SQL over a line `line` of a sale: how much of it left the shop, whatever was paid or handed back for the rest. */
+export const SUPPLIED_SHARE_SQL = `(1 - COALESCE(${MISSING_SHARE}, 0))`;
+
+export const WAS_SUPPLIED_SQL = `${SUPPLIED_SHARE_SQL} > 0`;
 
 const ofShortLine = (sale: string, ordered: string, supplied: string): string =>
   `iif(${sale}.short_supply_goods_cents > 0 AND line.unavailable_selected_quantity > 0, ${supplied}, ${ordered})`;
