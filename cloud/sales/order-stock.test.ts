@@ -402,3 +402,28 @@ test.each([
   await manager.push();
   expect([await stock(), await stock(warehouse)]).toEqual(before);
 });
+
+test.each([
+  ['as one had been rung up by mistake', -40],
+  ['though both were with customers', -80],
+])(
+  'after two sales were voided the floor holds what it did before, where a count came between, %s',
+  async (_, gone) => {
+    const before = await stock();
+    for (const id of ['one', 'other']) await cashier.push(sale(id, 40, AKUA), ofSale(id, -40));
+    await pass(2);
+    const metadata = { counted_quantity: before + gone, counted_at: ago(0) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+    await pass(2);
+    for (const id of ['one', 'other']) {
+      const back = {
+        adjustment_id: voidRestockId(id, RICE),
+        reference_type: 'void',
+        reference_id: id,
+        timestamp: ago(0),
+      };
+      await manager.push(sale(id, 40, { ...AKUA, ...voided(ago(0), { cash: 128_000 }, 128_000) }), movement(40, back));
+    }
+    expect(await stock()).toBe(before);
+  },
+);

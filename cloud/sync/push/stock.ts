@@ -25,6 +25,7 @@ import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import {
   balanceAt,
+  foundSince,
   isLegacyOutlet,
   isRetired,
   knownMovement,
@@ -262,6 +263,9 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   const hasTaken = () =>
     cloud.db.find('inventory_adjustments', { reference_id, adjusted_by: actor.userId }) !== undefined;
   if (isOfOrder && !known && !mayDo(authored, VOID) && !hasTaken()) return cloud.nowIso();
+  // What was rung up by mistake lay there all along, if somebody has counted it since.
+  const isVoid = returnedId === null && saleWordOf(authored) === 'void';
+  if (isVoid && foundSince(cloud, placeOf(authored).location, product_id, leftAt) >= change) return leftAt;
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
