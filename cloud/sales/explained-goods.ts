@@ -2,7 +2,7 @@
 
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { hasShortPickDecision, soldOf, TOLERANCE } from './lines.ts';
+import { soldOf, TOLERANCE } from './lines.ts';
 import { isEvenedOut } from './order-stock.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenByOthers } from './taken-for-orders.ts';
@@ -46,5 +46,5 @@ export function isExplained(cloud: Cloud, { saleId, productId, change, mayVoid, 
     return isTakenByOthers(cloud, sale, userId) && moved(-1) - change <= 2 * most;
   }
   if (moved(1) + change > most) return false;
-  return mayVoid || isCalledOff(sale) || hasShortPickDecision(cloud, sale.id) || null;
+  return mayVoid || isCalledOff(sale) || null;
 }

@@ -18,8 +18,7 @@ import {
   PUT_RIGHT,
 } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
-import { baseOf, hasShortPickDecision, orderedLinesOf } from './lines.ts';
-import { isPackedTwice } from './paid-twice.ts';
+import { baseOf, orderedLinesOf } from './lines.ts';
 import { type Moved, putRight } from './put-right.ts';
 import { returnedOf, returnState, returnsOf } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -115,11 +114,7 @@ const hasMetReturn = (cloud: Cloud, { id }: Sale): boolean =>
 
 /** Whatever a till takes for such an order or puts back, the right quantity is left in the end. */
 export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
-  isCalledOff(sale)
-    ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale)
-    : sale.short_supply_goods_cents > 0 ||
-      wasChanged(cloud, sale) ||
-      (!isTakenHome(cloud, sale.id) && (hasShortPickDecision(cloud, sale.id) || isPackedTwice(cloud, sale.id)));
+  isCalledOff(sale) ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale) : !isTakenHome(cloud, sale.id);
 
 /**
  * When goods that had been handed over came back. They had left by then, whatever a till says later: whoever has counted since

@@ -3,7 +3,6 @@ import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -24,14 +23,6 @@ interface Again {
   byCustomer?: true;
   visit_id?: string | null;
 }
-
-/** Two people packed the order, and one of them found goods that the other missed. */
-export const isPackedTwice = (cloud: Cloud, saleId: string): boolean =>
-  [saleId, shortRefundIdForSale(saleId)].some((id) => {
-    const transaction = cloud.db.get('transactions', id);
-    // Each movement of a sale asks, and hardly any sale has such a case.
-    return transaction?.metadata?.includes('"paidTwice"') && paidTwiceOf(transaction).some(({ packed }) => packed);
-  });
 
 /** What comes again changes nothing. Of two that are said to have come at one moment the larger counts. */
 export function notePaidTwice(cloud: Cloud, id: string, { at, ...paid }: Again): void {

@@ -267,19 +267,27 @@ test.each([
 );
 
 test.each([
-  ['as many as the order holds', 2, []],
-  ['more than the order holds', 50, [expect.stringMatching(/order #ORDER, which does not hold so many, 48 × [^\n]+$/)]],
-])('a Sales Rep who may count stock, too, takes %s, ahead of it', async (_, quantity, expected) => {
+  ['as many as the order holds', 2, true, []],
+  ['more than the order holds, and hands it over', 50, true, []],
+  [
+    'more than the order holds',
+    50,
+    false,
+    [expect.stringMatching(/order #ORDER, which does not hold so many, 48 × [^\n]+$/)],
+  ],
+])('a Sales Rep who may count stock, too, takes %s, ahead of it', async (_, quantity, isDelivered, expected) => {
   const owner = await cloud.signIn('abena');
   const role_ids = [roleDefinitionId(DEMO_BUSINESS.id, 'stock_counter')];
   const job = { role: 'agent', role_ids };
   await owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('yaw')}/role`, job);
   await pass(0);
+  const before = await stock();
   await rep.push(ofSale('order', -quantity));
-  await rep.push(sale('order', 2, LATER), delivered('order', { stockCapturedAt: ago(0) }));
+  await rep.push(sale('order', 2, LATER), ...(isDelivered ? [delivered('order', { stockCapturedAt: ago(0) })] : []));
   await pass(4 * 24);
   await manager.push();
   expect(await readBy(manager, 'taken_for_orders')).toEqual(expected);
+  expect(await stock()).toBe(before - (isDelivered ? 2 : quantity));
 });
 
 test('goods may leave ahead of their sale, but none comes back of one that nobody has', async () => {

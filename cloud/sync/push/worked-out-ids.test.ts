@@ -132,8 +132,9 @@ test('goods of an order leave and come back as it says, whatever had their id', 
     ofSale('order', -50, { adjustment_id: taken }),
     ofSale('order', 40, { adjustment_id: back, reference_type: 'void' }),
   ];
-  expect(await outcomes(cashier, ...own, ...more)).toEqual(['refused', 'taken', 'refused', 'refused']);
-  expect(await outcomes(manager, ofSale('order', -5, { adjustment_id: taken }))).toEqual(['taken']);
+  expect(await outcomes(cashier, ...own, ...more)).toEqual(['refused', 'taken', 'taken', 'taken']);
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  expect(await outcomes(manager, ofSale('order', -5, { adjustment_id: taken }), packed)).toEqual(['taken', 'taken']);
   expect((await stock()) - before).toBe(-6);
 });
 
