@@ -15,7 +15,7 @@ import { save } from '../core/rows.ts';
 import { entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
-import { moveStock } from '../stock/movements.ts';
+import { foundSince, moveStock } from '../stock/movements.ts';
 import { mayHaveAccount } from './account-debts.ts';
 import { hasShortPickDecision } from './lines.ts';
 import { notePaidTwice } from './paid-twice.ts';
@@ -85,7 +85,10 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: stri
     ...[sale.id, Number(wasPacked), Number(wasPacked)],
   );
   for (const { product_id, location_id, change, left_at } of taken) {
-    moveStock(cloud, requireLocation(cloud, actor.store, location_id), {
+    const shelf = requireLocation(cloud, actor.store, location_id);
+    // Packed goods may still have stood there as somebody counted.
+    const wasAway = wasPacked && left_at < cancelledAt && foundSince(cloud, shelf, product_id, left_at) < 0 - change;
+    moveStock(cloud, shelf, {
       product_id,
       location_id,
       quantity_change: withoutDust(-change),
@@ -94,7 +97,7 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: stri
       adjusted_by: actor.userId,
       reference_type: 'void',
       reference_id: sale.id,
-      created_at: wasPacked && left_at < cancelledAt ? cancelledAt : left_at,
+      created_at: wasAway ? cancelledAt : left_at,
     });
   }
 }

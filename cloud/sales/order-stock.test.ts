@@ -427,3 +427,18 @@ test.each([
     expect(await stock()).toBe(before);
   },
 );
+
+test.each([
+  ['lie elsewhere', -10],
+  ['still stand on the floor', 0],
+])(
+  'ten packed bags %s as the floor is counted: once their order is cancelled, they are there once',
+  async (_, gone) => {
+    const before = await stock();
+    const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+    await rep.push(sale('order', 10, { ...LATER, ...AKUA }), ofSale('order', -10), packed);
+    await count(before + gone);
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    expect(await stock()).toBe(before);
+  },
+);
