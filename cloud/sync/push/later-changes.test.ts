@@ -410,3 +410,20 @@ test.each([
     expect(inboxes[loser]).toEqual([expect.stringContaining('marked it as bounced, and this is what counts')]);
   },
 );
+
+test('a cheque that bounced while it was under Review is taken from there, too', async () => {
+  const till = await cloud.signIn('kwabena');
+  const paid = { customer_id: KOFI.id, amount_cents: -5000 };
+  // All else has gone up since.
+  await till.push(operation('credit_transactions', { ...paid, type: 'payment', created_at: toIso(nowMs()) }));
+  const created_at = toIso(nowMs() - 6 * HOUR_MS);
+  const { payload } = operation('credit_transactions', { ...paid, type: 'cheque', created_at });
+  for (const [status, kind] of [
+    ['bounced', 'update'],
+    ['pending', 'create'],
+  ] as const)
+    expect(
+      await till.push(operation('credit_transactions', { ...payload, cheque_details: { status } }, kind)),
+    ).toMatchObject([{ success: true }]);
+  expect((await cloud.row('credit_transactions', payload.id)).cheque_details).toMatchObject({ status: 'bounced' });
+});

@@ -231,10 +231,11 @@ function knownRow(authored: AuthoredOperation, id: string): LedgerRow | undefine
 }
 
 function isSameEntry(authored: AuthoredOperation, known: LedgerRow): boolean {
-  const { payload, kind } = authored;
+  const { cloud, payload, kind } = authored;
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
-  // A debt may be dated here by what has paid it. No sale leaves the same one twice.
-  const hasOwnTime = known.type !== 'debit' && !isSharedFact(known);
+  // A debt may be dated here by what has paid it, and no sale leaves the same one twice. A cheque is dated by when it came.
+  const isDatedHere = known.type === 'debit' || (clearingOf(known) !== null && !isUnderOwnId(cloud, known));
+  const hasOwnTime = !isDatedHere && !isSharedFact(known);
   const isTimed = kind === 'create' && hasOwnTime && parseTimeMs(payload.created_at) !== null;
   return (
     Math.round(amount) === known.amount_cents &&
