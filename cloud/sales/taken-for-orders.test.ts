@@ -254,8 +254,9 @@ test.each([
     await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
     await pass(0.1);
     await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    await pass(0.1);
     const left = (timestamp: string) => ofSale('order', -50, { adjustment_id: 'taken', timestamp });
-    await (await cloud.signIn('akosua')).push(left(ago(0)));
+    await (await cloud.signIn('akosua')).push(left(ago(0.05)));
     await pass(0.1);
     const sold = sells > 0 ? [sale('sold', sells), ofSale('sold', -sells, { timestamp: ago(0) })] : [];
     const late = left(missing > 0 ? before : ago(0.1));
