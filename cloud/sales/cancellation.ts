@@ -15,7 +15,7 @@ import { save } from '../core/rows.ts';
 import { entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
-import { foundSince, moveStock } from '../stock/movements.ts';
+import { moveStock, wereCounted } from '../stock/movements.ts';
 import { mayHaveAccount } from './account-debts.ts';
 import { hasShortPickDecision } from './lines.ts';
 import { notePaidTwice } from './paid-twice.ts';
@@ -87,7 +87,8 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: stri
   for (const { product_id, location_id, change, left_at } of taken) {
     const shelf = requireLocation(cloud, actor.store, location_id);
     // Packed goods may still have stood there as somebody counted.
-    const wasAway = wasPacked && left_at < cancelledAt && foundSince(cloud, shelf, product_id, left_at) < 0 - change;
+    const ofThem = { product_id, quantity: 0 - change, since: left_at };
+    const wasAway = wasPacked && left_at < cancelledAt && !wereCounted(cloud, shelf, ofThem);
     moveStock(cloud, shelf, {
       product_id,
       location_id,

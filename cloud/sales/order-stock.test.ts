@@ -404,15 +404,16 @@ test.each([
 });
 
 test.each([
-  ['as one had been rung up by mistake', -40],
-  ['though both were with customers', -80],
+  ['as one had been rung up by mistake', -40, 0],
+  ['though both were with customers', -80, 0],
+  ['and a hundred others that the count has found', -80, 100],
 ])(
   'after two sales were voided the floor holds what it did before, where a count came between, %s',
-  async (_, gone) => {
+  async (_, gone, others) => {
     const before = await stock();
     for (const id of ['one', 'other']) await cashier.push(sale(id, 40, AKUA), ofSale(id, -40));
     await pass(2);
-    const metadata = { counted_quantity: before + gone, counted_at: ago(0) };
+    const metadata = { counted_quantity: before + gone + others, counted_at: ago(0) };
     await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
     await pass(2);
     for (const id of ['one', 'other']) {
@@ -424,7 +425,7 @@ test.each([
       };
       await manager.push(sale(id, 40, { ...AKUA, ...voided(ago(0), { cash: 128_000 }, 128_000) }), movement(40, back));
     }
-    expect(await stock()).toBe(before);
+    expect(await stock()).toBe(before + others);
   },
 );
 

@@ -9,13 +9,13 @@ import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { floorId } from '../stock/locations.ts';
 import {
-  foundSince,
   isPutRight,
   knownMovement,
   type Movement,
   moveStock,
   type NewMovement,
   PUT_RIGHT,
+  wereCounted,
 } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, orderedLinesOf } from './lines.ts';
@@ -196,13 +196,10 @@ const leftAtOf = (said: Movement | undefined) => (said && said.quantity_change <
 function backOnShelf(cloud: Cloud, back: Moved, here: OnShelf[], { hasNeverLeft, said }: Changed): Moved[] {
   const newestFirst = here.toSorted((a, b) => b.created_at.localeCompare(a.created_at));
   if (hasNeverLeft) return sharedOut(back, newestFirst, 'created_at');
-  const [leftAt, shelf] = [leftAtOf(said), cloud.db.get('inventory_locations', back.location)];
-  if (!leftAt || !shelf || !here[0]) return [back];
-  const found = clamp(foundSince(cloud, shelf, here[0].product_id, leftAt), 0, Math.max(0, back.quantity));
-  return [
-    { ...back, quantity: withoutDust(back.quantity - found) },
-    { ...back, quantity: found, created_at: leftAt },
-  ];
+  const [since, shelf] = [leftAtOf(said), cloud.db.get('inventory_locations', back.location)];
+  if (!said || !since || !shelf) return [back];
+  const ofThem = { product_id: said.product_id, quantity: 0 - said.quantity_change, since };
+  return [wereCounted(cloud, shelf, ofThem) ? { ...back, created_at: since } : back];
 }
 
 /**

@@ -140,16 +140,20 @@ export function stockBefore(cloud: Cloud, location: Location, productId: string,
   return withoutDust(stockAt(cloud, location, productId) - since);
 }
 
-/** By how much the counts since then have found more there than was on record. */
-export const foundSince = (cloud: Cloud, location: Location, productId: string, at: string): number =>
-  cloud.db.number(
-    `${MOVED_SINCE} AND reference_type = 'count'`,
-    productId,
-    balanceStoreId(cloud, location),
-    floorId(balanceStoreId(cloud, location)),
-    location.id,
-    at,
-  );
+/**
+ * Just so many more than were on record have been counted there since: they had never left. Where counts have found anything else
+ * besides, nobody can say.
+ */
+export function wereCounted(
+  cloud: Cloud,
+  location: Location,
+  { product_id, quantity, since }: { product_id: string; quantity: number; since: string },
+): boolean {
+  const storeId = balanceStoreId(cloud, location);
+  const sql = `${MOVED_SINCE} AND reference_type = 'count'`;
+  const found = cloud.db.number(sql, product_id, storeId, floorId(storeId), location.id, since);
+  return found > 0 && withoutDust(found - quantity) === 0;
+}
 
 /** Why goods of a sale were put right here. */
 export const PUT_RIGHT = { calledOff: 'Order called off', changed: 'Order changed while it was packed' };

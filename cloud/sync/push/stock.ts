@@ -25,13 +25,13 @@ import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import {
   balanceAt,
-  foundSince,
   isLegacyOutlet,
   isRetired,
   knownMovement,
   type Movement,
   moveStock,
   stockAt,
+  wereCounted,
 } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
 import { noEarlierThanSent, noEarlierThanSold } from './made-at.ts';
@@ -265,7 +265,8 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   if (isOfOrder && !known && !mayDo(authored, VOID) && !hasTaken()) return cloud.nowIso();
   // What was rung up by mistake lay there all along, if somebody has counted it since.
   const isVoid = returnedId === null && saleWordOf(authored) === 'void';
-  if (isVoid && foundSince(cloud, placeOf(authored).location, product_id, leftAt) >= change) return leftAt;
+  const ofThem = { product_id, quantity: change, since: leftAt };
+  if (isVoid && wereCounted(cloud, placeOf(authored).location, ofThem)) return leftAt;
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
