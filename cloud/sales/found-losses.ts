@@ -27,12 +27,48 @@ const isEarlier = ({ row, before }: Cloud['changes'][number]): boolean =>
 /** They are on record in the isolation, maybe by a later upload. */
 const isSetAside = ({ row }: Cloud['changes'][number]): boolean => leftForIsolation(row.reason);
 
+const onRecordAgain = (quantity: number, name: string): string =>
+  `${quantityText(quantity)} × ${name}, which a count had missed, and which are on record again`;
+
+/** What a count had missed until the sale was heard of, which is said to be older. */
+const EXPLAINED = `SELECT total(fix.quantity_change) FROM inventory_adjustments fix
+  JOIN inventory_adjustments count ON count.id = fix.reference_id
+  WHERE fix.product_id = @product AND fix.reference_type = 'count' AND fix.id <> fix.reference_id
+    AND EXISTS (SELECT 1 FROM inventory_adjustments sold WHERE sold.reference_id = @sale AND sold.product_id = @product
+      AND sold.quantity_change < 0 AND sold.adjusted_by IS NOT NULL
+      AND sold.created_at <= count.created_at AND sold.rowid BETWEEN count.rowid AND fix.rowid)`;
+
+/**
+ * Such a sale is voided, so its goods are on record again. Whichever was heard first: what one upload says of both was so on a till
+ * without a network.
+ */
+function tellOfVoidedSince(cloud: Cloud, moved: Cloud['changes'], isCorrected: boolean): void {
+  const ofSales = moved.filter(({ row, before }) => !before && ['sale', 'void'].includes(String(row.reference_type)));
+  const isBack = ({ row }: Cloud['changes'][number]) =>
+    row.reference_type === 'void' && Number(row.quantity_change) > 0;
+  if (!isCorrected && !ofSales.some(isBack)) return;
+  for (const same of Map.groupBy(ofSales, ({ row }) => `${row.reference_id} ${row.product_id}`).values()) {
+    if (same.some(isBack) === same.some(({ row }) => Number(row.quantity_change) < 0)) continue;
+    const [{ row }] = same as [(typeof same)[number]];
+    const [sale, product] = [String(row.reference_id), String(row.product_id)];
+    const rows = cloud.db.where('inventory_adjustments', { reference_id: sale, product_id: product });
+    const back = sumBy(rows, (each) => (each.reference_type === 'void' ? Math.max(0, each.quantity_change) : 0));
+    const quantity = back > 0 ? Math.min(back, cloud.db.number(EXPLAINED, { sale, product })) : 0;
+    const sold = rows.find((each) => each.quantity_change < 0);
+    const name = cloud.db.get('products', product)?.name;
+    if (!(sold && name && quantity > TOLERANCE)) continue;
+    const line = onRecordAgain(quantity, name);
+    askAbout(cloud, String(row.store_id), sold.adjusted_by, { at: sold.created_at, line });
+  }
+}
+
 /** Call after each request. */
 export function tellOfFoundLosses(cloud: Cloud): void {
   const moved = cloud.changes.filter(({ table }) => table === 'inventory_adjustments');
   const corrected = moved.filter(
     ({ row, before }) => !before && row.reference_type === 'count' && row.reference_id !== row.id,
   );
+  tellOfVoidedSince(cloud, moved, corrected.length > 0);
   for (const same of Map.groupBy(corrected, ({ row }) => `${row.reference_id} ${placeOf(row)}`).values()) {
     const [{ row }] = same as [(typeof same)[number]];
     const added = sumOf(same);
@@ -57,7 +93,7 @@ export function tellOfFoundLosses(cloud: Cloud): void {
       if (isExplained && aside.length === 0) continue;
       askAbout(cloud, String(row.store_id), late[0]?.by ?? cloud.userId, {
         at: String(row.created_at),
-        line: `${quantityText(quantity)} × ${product.name}, which a count had missed, and which are on record again`,
+        line: onRecordAgain(quantity, product.name),
       });
     }
   }

@@ -1,7 +1,7 @@
 // Goods that somebody took for an order which somebody else packs, or nobody.
 
 import { expect, test } from 'vitest';
-import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
+import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import {
   ago,
   areTaken,
@@ -33,6 +33,7 @@ import {
   RICE,
   sale,
   saleOnAccount,
+  voided,
 } from '../testing/operations.ts';
 
 test('goods that left for an order which somebody else packs, or nobody, are asked for', async () => {
@@ -310,4 +311,31 @@ test.each([
   await pass(15 * 24);
   await cashier.push();
   expect(isMissed || (await readBy(manager, 'taken_for_orders')).some((body) => body.includes('50 ×'))).toBe(true);
+});
+
+test.each([
+  ['was here before a count', ['sold', 'count', 'void'], 0],
+  ['explains what a count had missed', ['count', 'sold', 'void'], 1],
+  ['explains that only once it is voided', ['count', 'void', 'sold'], 1],
+])('goods of a voided sale that %s are asked for as often as they are on record again', async (_, steps, told) => {
+  const phone = await cloud.signIn('yaw');
+  await phone.pull();
+  await pass(1);
+  const [created_at, held] = [ago(0), await stock()];
+  const back = { adjustment_id: voidRestockId('sale', RICE), reference_type: 'void', reference_id: 'sale' };
+  const refund = voided(ago(0), { cash: 128_000 }, 128_000);
+  const isFirst = steps[0] === 'sold';
+  const counted = () => ({ counted_quantity: held - 40, counted_at: ago(0) });
+  const rows: Record<string, () => Promise<unknown>> = {
+    sold: () => phone.push(ofSale('sale', -40, { timestamp: created_at })),
+    count: () => manager.push(movement(isFirst ? 0 : -40, { adjustment_type: 'recount', metadata: counted() })),
+    void: () => manager.push(sale('sale', 40, { ...AKUA, ...refund }), movement(40, { ...back, timestamp: ago(0) })),
+  };
+  if (isFirst) await phone.push(sale('sale', 40, { ...AKUA, created_at }));
+  for (const step of steps) {
+    await pass(0.1);
+    await rows[step]?.();
+    if (step === 'count' && !isFirst) await phone.push(sale('sale', 40, { ...AKUA, created_at }));
+  }
+  expect((await readBy(manager)).filter((text) => /40 ×/.test(text))).toHaveLength(told);
 });
