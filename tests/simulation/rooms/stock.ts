@@ -55,7 +55,8 @@ const bringing =
     for (let presses = 1; presses <= PRESSES; presses++) {
       if (presses === PRESSES) {
         till.line.mend();
-        await time.pass(20 * SECOND_MS);
+        // A request may just have been told to wait for twenty seconds.
+        await time.pass(30 * SECOND_MS);
         await time.finish(till.signInIfAsked());
       }
       const result = await time.finish(press());
