@@ -1,6 +1,6 @@
-// One till may pack an order while another voids, cancels or changes it, neither knowing of the other. Whatever arrives
-// first, an order that was called off ends up having taken nothing, and a changed one what it is billed for. A sale that
-// was voided here and returned there has taken nothing either.
+// One till may pack an order while another voids, cancels or changes it, neither knowing of the other, and anybody could say that
+// goods have left for it or come back. Whatever arrives, in whichever order, it ends up having taken what it is billed for, and
+// nothing once it was called off: place by place, but for what its returns have brought elsewhere.
 
 import { withoutDust } from '#lib/quantity.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
@@ -168,12 +168,9 @@ function sharedOut(back: Moved, lastFirst: readonly Movement[], by: 'location_id
   return [...parts, { ...back, quantity: left }].filter(({ quantity }) => quantity !== 0);
 }
 
-interface Word {
+interface Changed {
   /** A till has just said that these goods have moved. */
   said?: Movement | undefined;
-}
-
-interface Changed extends Word {
   /** What it needs no more was on its shelf all along: it was cut before anybody had packed it, or packed without that. */
   hasNeverLeft?: boolean;
 }
@@ -188,6 +185,8 @@ interface End extends Changed {
 }
 
 const leftAtOf = (said: Movement | undefined) => (said && said.quantity_change < 0 ? said.created_at : undefined);
+
+const wordOn = (productId: string, { said }: Changed) => (said?.product_id === productId ? said : undefined);
 
 /**
  * Those that had never left were on their shelf all along. So were those that a count has found since the time at which they are only
@@ -210,31 +209,29 @@ function settle(
   cloud: Cloud,
   sale: Sale,
   own: OnShelf[],
-  { due, at = cloud.nowIso(), returned = [], ...word }: End,
+  { due, at = cloud.nowIso(), returned = [], said, hasNeverLeft }: End,
   book: (change: Moved, isUnsaid: boolean) => void,
 ): void {
   const way = due > 0 ? 1 : -1;
-  const location =
-    own.find((row) => row.quantity_change < 0 && !isPutRight(row))?.location_id ??
-    shelfTakenFrom(cloud, sale) ??
-    floorId(sale.store_id);
+  const firstTaken = own.find((row) => row.quantity_change < 0 && !isPutRight(row))?.location_id;
+  const location = firstTaken ?? shelfTakenFrom(cloud, sale) ?? floorId(sale.store_id);
   const left = own.map((row) => ({ ...row, quantity_change: 0 - way * row.quantity_change }));
   const shares = sharedOut({ location, created_at: at, quantity: way * due }, left, 'location_id');
-  const isOwn = own.some(({ id }) => id === word.said?.id);
+  const saidAt = own.find(({ id }) => id === said?.id)?.location_id;
   for (const place of new Set([...own.map((row) => row.location_id), ...shares.map((share) => share.location)])) {
-    const here = own.filter((row) => row.location_id === place);
-    const back = returned.filter((row) => row.location_id === place);
-    const [told, before] = [[...back, ...here.filter((row) => !isPutRight(row))], here.filter(isPutRight)];
-    const carriedAt = isOwn && !here.some(({ id }) => id === word.said?.id) ? word.said?.created_at : undefined;
+    const [here = [], back = []] = [own, returned].map((rows) => rows.filter((row) => row.location_id === place));
+    const share = sumBy(shares, ({ location, quantity }) => (location === place ? quantity : 0));
+    const isElsewhere = saidAt !== undefined && saidAt !== place;
+    const word = { said: isElsewhere ? undefined : said, hasNeverLeft };
     let unsaid: Moved[] = [];
     const changes = putRight({
-      told: inTurn(told).map(movedBy),
-      before: before.map(movedBy),
-      due:
-        sumBy(back, (row) => row.quantity_change) +
-        way * sumBy(shares, (share) => (share.location === place ? share.quantity : 0)),
+      told: inTurn([...back, ...here.filter((row) => !isPutRight(row))]).map(movedBy),
+      before: here.filter(isPutRight).map(movedBy),
+      due: way * share + sumBy(back, (row) => row.quantity_change),
       rest(quantity) {
-        unsaid = backOnShelf(cloud, { location: place, quantity, created_at: carriedAt ?? at }, here, word);
+        // What was said to come to another place came back here then.
+        const created_at = (isElsewhere && said?.created_at) || at;
+        unsaid = backOnShelf(cloud, { location: place, quantity, created_at }, here, word);
         return unsaid;
       },
       leftAt: leftAtOf(word.said),
@@ -263,7 +260,7 @@ export function evenOutStock(cloud: Cloud, saleId: string | null, word: Changed 
     const ordered = 0 - (billed.get(product_id) ?? 0);
     // Until the order is packed, lines may still have to take theirs, but none too much.
     const due = isPacked ? ordered : isEvened ? clamp(change, ordered, 0) : change;
-    settle(cloud, sale, own, { ...word, due }, (moves) =>
+    settle(cloud, sale, own, { ...word, said: wordOn(product_id, word), due }, (moves) =>
       correct(cloud, moves, { product_id, reason, reference_type: 'sale', reference_id: sale.id }),
     );
   }
@@ -279,7 +276,7 @@ function correct(
   return shelf && moveStock(cloud, shelf, { ...cause, ...change });
 }
 
-interface CalledOff extends Word {
+interface CalledOff extends Pick<Changed, 'said'> {
   /** A till has taken goods of this sale back, whether or not its return was accepted. */
   metReturn?: boolean;
   /**
@@ -340,13 +337,13 @@ export function evenOutCalledOffStock(
       at: hasReturns || wasPacked ? (restock?.created_at ?? at) : undefined,
       returned: returns.filter((row) => row.product_id === product_id),
       hasNeverLeft: foundNone,
-      said,
+      said: wordOn(product_id, { said }),
     };
     settle(cloud, sale, own, end, (change, isUnsaid) => {
       const isBack = !foundNone && change.quantity > 0 && isUnsaid;
       const isRestock = isBack && !restock && end.at !== undefined;
       // Of what is heard to have left only now, its till may still say when it came back.
-      const reason = isRestock || (isBack && !leftAtOf(said)) ? BACK : PUT_RIGHT.calledOff;
+      const reason = isRestock || (isBack && !leftAtOf(end.said)) ? BACK : PUT_RIGHT.calledOff;
       const moved = correct(cloud, change, { ...cause, reason, id: isRestock ? restockId : undefined });
       if (isRestock) restock = moved;
     });
