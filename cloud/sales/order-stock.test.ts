@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock, visit } from '#tests/adum.ts';
-import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import {
   AKUA,
@@ -441,5 +441,20 @@ test.each([
     await count(before + gone);
     await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
     expect(await stock()).toBe(before);
+  },
+);
+
+test.each([
+  ['their own order', 'yaw', [-5, 0]],
+  ["a colleague's order", 'akosua', [0, -5]],
+] as const)(
+  'goods that a Sales Rep takes from their van for %s leave that van, or else the floor',
+  async (_, seller, left) => {
+    const { vanId } = DEMO_BUSINESS;
+    const before = [await stock(vanId), await stock()];
+    const order = sale('order', 5, { ...LATER, ...AKUA, cashier_id: DEMO_PEOPLE[seller].id });
+    await (seller === 'yaw' ? rep : cashier).push(order);
+    await rep.push(ofSale('order', -5, { location_id: vanId }));
+    expect([(await stock(vanId)) - Number(before[0]), (await stock()) - Number(before[1])]).toEqual(left);
   },
 );

@@ -193,7 +193,7 @@ function causeOf(authored: AuthoredOperation) {
 }
 
 /**
- * What is sold leaves the floor or the seller's own van, and for an order the warehouse that delivers it. A van may have
+ * What is sold leaves the floor or its seller's van, and for an order the warehouse that delivers it. A van may have
  * changed hands since. What comes back goes to where it was taken from, or to the floor: elsewhere nobody would look for it.
  */
 function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_user_id }: Location): boolean {
@@ -205,8 +205,12 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
   if (location_type === 'warehouse') return !isTakenHome(cloud, saleId) || hasMoved({ reference_id: saleId });
   if (location_type === 'isolation') return returnedSaleOf(authored) !== null;
   if (location_type !== 'agent_bag') return true;
-  const isSellers = [actor.userId, cloud.db.get('sales', saleId)?.cashier_id].includes(assigned_user_id ?? '');
-  return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: actor.userId } : { reference_id: saleId });
+  const sale = cloud.db.get('sales', saleId);
+  const sellerId = sale?.cashier_id ?? actor.userId;
+  // Whoever had booked it may have lost it to a colleague since.
+  const bookedBy = cloud.db.get('agent_visits', sale?.visit_id)?.agent_user_id;
+  const isSellers = [sellerId, bookedBy].includes(assigned_user_id ?? '');
+  return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: sellerId } : { reference_id: saleId });
 }
 
 /** When whatever brings the goods of a sale back was done. */
