@@ -2,7 +2,7 @@
 
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import { COVERED_CENTS } from '#lib/trade/money/covered-debt-sql.ts';
@@ -19,6 +19,7 @@ import { balanceOf } from '../customers/ledger.ts';
 import { isReadAbout } from '../members/members.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import { changedBy } from '../sales/lost-money.ts';
+import { isReturn, returnedSaleId } from '../sales/returns.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
 import type { Movement, NewMovement } from '../stock/movements.ts';
 import { countedUntilMs, isOfCountedDay, monthBegan } from './earlier-work.ts';
@@ -168,6 +169,13 @@ const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost
   WHERE m.product_id = ? AND m.created_at >= ? AND m.created_at < ? AND ${IS_LOSS}
   GROUP BY ${ONE_CHANGE_SQL} HAVING lost > 0)`;
 
+const JUST_HEARD = `SELECT count(*) FROM transactions WHERE id = @id AND rowid > coalesce(
+  (SELECT rowid FROM transactions WHERE updated_at < @since ORDER BY rowid DESC LIMIT 1), 0)`;
+
+/** By a sale that a till had kept to itself losses fall, and rise again as its goods come back. Nobody has read of them in between. */
+const isJustHeard = (cloud: Cloud, id: string): boolean =>
+  cloud.db.number(JUST_HEARD, { id, since: toIso(cloud.now() - HOUR_MS) }) > 0;
+
 /**
  * Runs a change of the stock, and notes by how much it has raised the losses of a month that is over: any movement can turn
  * another one into a loss. The goods of a sale are not asked, as tills that had no network bring many.
@@ -178,12 +186,11 @@ export function withLossesTold(
   { product_id, quantity_change, created_at, reference_id, reference_type, adjusted_by }: NewMovement,
   move: () => Movement,
 ): Movement {
-  const isSold =
-    quantity_change < 0 &&
-    adjusted_by &&
-    OF_SALE.includes(reference_type) &&
-    cloud.db.get('transactions', firstText(reference_id));
-  const movedAt = isSold ? null : firstText(created_at);
+  const cause = OF_SALE.includes(reference_type) ? cloud.db.get('transactions', firstText(reference_id)) : undefined;
+  const isSold = quantity_change < 0 && adjusted_by && cause;
+  const soldId = cause && isReturn(cause) ? returnedSaleId(cause) : cause?.id;
+  const isSoldAndBack = quantity_change > 0 && soldId && isJustHeard(cloud, soldId);
+  const movedAt = isSold || isSoldAndBack ? null : firstText(created_at);
   const store = movedAt ? cloud.db.get('stores', storeId) : undefined;
   const until = store && monthBegan(cloud, store);
   if (!movedAt || !until || movedAt >= until) return move();

@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
+import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -308,6 +309,32 @@ test.each([
     expect(await readBy(owner)).toEqual([expect.stringMatching(told)]);
   },
 );
+
+test('what a till without a network has sold and had back in a month that is over is no loss, whoever has counted since', async () => {
+  const sold = (id: string, bags: number) => [
+    sale(id, bags, { created_at: ago(24 * 40 + 2) }),
+    ofSale(id, -bags, { timestamp: ago(24 * 40 + 2) }),
+  ];
+  const held = await stock();
+  await pass(3);
+  await manager.push(
+    movement(-6, { adjustment_type: 'recount', metadata: { counted_quantity: held - 6, counted_at: ago(0) } }),
+  );
+  await pass(24 * 40);
+  const voidedAt = ago(24 * 40 + 1);
+  const back = { adjustment_id: voidRestockId('back', RICE), reference_type: 'void', timestamp: voidedAt };
+  await manager.push(
+    ...sold('kept', 5),
+    ...sold('back', 2),
+    sale('back', 2, voided(voidedAt, { cash: 6400 })),
+    ofSale('back', 2, back),
+  );
+  expect(await stock()).toBe(held - 6);
+  await pass(24);
+  await manager.push();
+  expect((await readBy(await cloud.signIn('abena'))).join()).toMatch(/₵160.00 more \(Kwabena/);
+  expect((await readBy(await cloud.signIn('abena'))).join()).not.toContain('lost');
+});
 
 test('cash that was paid at the door on an earlier day is for somebody to look at', async () => {
   await cashier.push(sale('honest', 5, AT_DOOR), sale('dated back', 5, AT_DOOR));
