@@ -32,11 +32,13 @@ const onRecordAgain = (quantity: number, name: string): string =>
 
 /** What a count had missed until the sale was heard of, which is said to be older. */
 const EXPLAINED = `SELECT total(fix.quantity_change) FROM inventory_adjustments fix
-  JOIN inventory_adjustments count ON count.id = fix.reference_id
-  WHERE fix.product_id = @product AND fix.reference_type = 'count' AND fix.id <> fix.reference_id
-    AND EXISTS (SELECT 1 FROM inventory_adjustments sold WHERE sold.reference_id = @sale AND sold.product_id = @product
-      AND sold.quantity_change < 0 AND sold.adjusted_by IS NOT NULL
-      AND sold.created_at <= count.created_at AND sold.rowid BETWEEN count.rowid AND fix.rowid)`;
+  WHERE fix.product_id = @product AND fix.reference_type = 'count' AND EXISTS (
+    SELECT 1 FROM inventory_adjustments sold JOIN inventory_adjustments count
+      ON count.reference_id = fix.reference_id AND count.reference_type = 'count' AND count.product_id = fix.product_id
+      AND count.location_id IS fix.location_id
+    WHERE sold.reference_id = @sale AND sold.product_id = @product AND sold.quantity_change < 0
+      AND sold.adjusted_by IS NOT NULL AND sold.created_at <= count.created_at
+      AND count.rowid < sold.rowid AND sold.rowid < fix.rowid)`;
 
 /**
  * Such a sale is voided, so its goods are on record again. Whichever was heard first: what one upload says of both was so on a till

@@ -317,25 +317,35 @@ test.each([
   ['was here before a count', ['sold', 'count', 'void'], 0],
   ['explains what a count had missed', ['count', 'sold', 'void'], 1],
   ['explains that only once it is voided', ['count', 'void', 'sold'], 1],
-])('goods of a voided sale that %s are asked for as often as they are on record again', async (_, steps, told) => {
-  const phone = await cloud.signIn('yaw');
-  await phone.pull();
-  await pass(1);
-  const [created_at, held] = [ago(0), await stock()];
-  const back = { adjustment_id: voidRestockId('sale', RICE), reference_type: 'void', reference_id: 'sale' };
-  const refund = voided(ago(0), { cash: 128_000 }, 128_000);
-  const isFirst = steps[0] === 'sold';
-  const counted = () => ({ counted_quantity: held - 40, counted_at: ago(0) });
-  const rows: Record<string, () => Promise<unknown>> = {
-    sold: () => phone.push(ofSale('sale', -40, { timestamp: created_at })),
-    count: () => manager.push(movement(isFirst ? 0 : -40, { adjustment_type: 'recount', metadata: counted() })),
-    void: () => manager.push(sale('sale', 40, { ...AKUA, ...refund }), movement(40, { ...back, timestamp: ago(0) })),
-  };
-  if (isFirst) await phone.push(sale('sale', 40, { ...AKUA, created_at }));
-  for (const step of steps) {
-    await pass(0.1);
-    await rows[step]?.();
-    if (step === 'count' && !isFirst) await phone.push(sale('sale', 40, { ...AKUA, created_at }));
-  }
-  expect((await readBy(manager)).filter((text) => /40 ×/.test(text))).toHaveLength(told);
-});
+  [
+    'explains what a long count had missed',
+    ['count', 'sold', 'void'],
+    1,
+    { reference_type: 'count', reference_id: 'a' },
+  ],
+])(
+  'goods of a voided sale that %s are asked for as often as they are on record again',
+  async (_, steps, told, name?: object) => {
+    const phone = await cloud.signIn('yaw');
+    await phone.pull();
+    await pass(1);
+    const [created_at, held] = [ago(0), await stock()];
+    const back = { adjustment_id: voidRestockId('sale', RICE), reference_type: 'void', reference_id: 'sale' };
+    const refund = voided(ago(0), { cash: 128_000 }, 128_000);
+    const isFirst = steps[0] === 'sold';
+    const counted = () => ({ counted_quantity: held - 40, counted_at: ago(0) });
+    const rows: Record<string, () => Promise<unknown>> = {
+      sold: () => phone.push(ofSale('sale', -40, { timestamp: created_at })),
+      count: () =>
+        manager.push(movement(isFirst ? 0 : -40, { adjustment_type: 'recount', metadata: counted(), ...name })),
+      void: () => manager.push(sale('sale', 40, { ...AKUA, ...refund }), movement(40, { ...back, timestamp: ago(0) })),
+    };
+    if (isFirst) await phone.push(sale('sale', 40, { ...AKUA, created_at }));
+    for (const step of steps) {
+      await pass(0.1);
+      await rows[step]?.();
+      if (step === 'count' && !isFirst) await phone.push(sale('sale', 40, { ...AKUA, created_at }));
+    }
+    expect((await readBy(manager)).filter((text) => /40 ×/.test(text))).toHaveLength(told);
+  },
+);
