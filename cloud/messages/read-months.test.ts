@@ -32,3 +32,18 @@ test.each<[string, () => unknown, RegExp | null]>([
   await manager.push();
   expect(await readBy(manager)).toEqual(told ? [expect.stringMatching(told)] : []);
 });
+
+test('what a till without a network brings of a month that was read, by one request after the other, stands on one line', async () => {
+  const created_at = ago(0);
+  await cashier.push(sale('sold', 5));
+  const today = new Date(created_at);
+  const daysLeft = (Date.UTC(today.getUTCFullYear(), today.getUTCMonth() + 1, 2, 13) - today.getTime()) / DAY_MS;
+  await pass(daysLeft * 24);
+  await manager.push();
+  await pass(24);
+  for (const id of ['first', 'second']) await cashier.push(sale(id, 5, { created_at }));
+  await pass(24);
+  await manager.push();
+  const lines = (await readBy(manager)).join().match(/Reports of .*/g);
+  expect(lines).toEqual([expect.stringMatching(/, Akosua Mensah: ₵320.00 more in sales by cashier$/)]);
+});

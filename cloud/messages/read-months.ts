@@ -16,7 +16,9 @@ import { tellOfMissingGoals } from '../field/missing-goals.ts';
 import { displayName } from '../members/members.ts';
 import { FIELD_REPORTS } from '../reports/field-reports.ts';
 import { askedDays, type ReportScope } from '../reports/scope.ts';
+import { ROWS_COME_WITHIN_MS } from '../sales/awaited-rows.ts';
 import { tellLines } from './earlier-figures.ts';
+import { monthBegan } from './earlier-work.ts';
 import { type Gathered, gather } from './gathered.ts';
 
 const MONEY = {
@@ -105,10 +107,24 @@ export function isReadMonth(cloud: Cloud, store: Row<'stores'>, time: string): b
   return monthEnd !== undefined && cloud.db.get('read_months', keptId(store, monthEnd)) !== undefined;
 }
 
-export function tellOfReadMonths(cloud: Cloud, { store }: Gathered): void {
+/** A till that had no network is still sending what it sold then. */
+function isBeingSent(cloud: Cloud, store: Row<'stores'>): boolean {
+  cloud.logChanges();
+  const began = monthBegan(cloud, store);
+  return cloud.changes.some(
+    ({ table, row, before }) => table === 'transactions' && !before && String(row.created_at) < began,
+  );
+}
+
+export function tellOfReadMonths(cloud: Cloud, { store, news }: Gathered): void {
   const monthEnds = readMonthEnds(cloud, store);
   const [last = ''] = monthEnds;
-  if (!cloud.db.get('read_months', keptId(store, last))) tellOfMissingGoals(cloud, store, last);
+  const isKept = cloud.db.get('read_months', keptId(store, last)) !== undefined;
+  if (isKept && isBeingSent(cloud, store)) {
+    for (const each of news) gather(cloud, each, ROWS_COME_WITHIN_MS);
+    return;
+  }
+  if (!isKept) tellOfMissingGoals(cloud, store, last);
   const lines = monthEnds.flatMap((monthEnd) => changesOf(cloud, store, monthEnd));
   tellLines(cloud, store, null, lines);
 }
