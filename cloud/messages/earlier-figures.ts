@@ -169,12 +169,12 @@ const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost
   WHERE m.product_id = ? AND m.created_at >= ? AND m.created_at < ? AND ${IS_LOSS}
   GROUP BY ${ONE_CHANGE_SQL} HAVING lost > 0)`;
 
-const JUST_HEARD = `SELECT count(*) FROM transactions WHERE id = @id AND rowid > coalesce(
-  (SELECT rowid FROM transactions WHERE updated_at < @since ORDER BY rowid DESC LIMIT 1), 0)`;
-
 /** By a sale that a till had kept to itself losses fall, and rise again as its goods come back. Nobody has read of them in between. */
-const isJustHeard = (cloud: Cloud, id: string): boolean =>
-  cloud.db.number(JUST_HEARD, { id, since: toIso(cloud.now() - HOUR_MS) }) > 0;
+export const isJustHeard = (cloud: Cloud, id: string, withinMs = HOUR_MS): boolean => {
+  const since = toIso(cloud.now() - withinMs);
+  // A void leaves the lines of its sale as they were.
+  return cloud.db.where('transaction_items', { transaction_id: id }).some((line) => (line.updated_at ?? '') >= since);
+};
 
 /**
  * Runs a change of the stock, and notes by how much it has raised the losses of a month that is over: any movement can turn

@@ -2,8 +2,10 @@
 // would look for them: so whoever sent it is asked where they are.
 
 import { quantityText } from '#lib/quantity.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { isJustHeard } from '../messages/earlier-figures.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { floorId } from '../stock/locations.ts';
 import { TOLERANCE } from './lines.ts';
@@ -40,6 +42,9 @@ const EXPLAINED = `SELECT total(fix.quantity_change) FROM inventory_adjustments 
       AND sold.adjusted_by IS NOT NULL AND sold.created_at <= count.created_at
       AND count.rowid < sold.rowid AND sold.rowid < fix.rowid)`;
 
+/** A till that had no network sends what it has kept in several requests. */
+const LONGEST_UPLOAD_MS = 5 * MINUTE_MS;
+
 /**
  * Such a sale is voided, so its goods are on record again. Whichever was heard first: what one upload says of both was so on a till
  * without a network.
@@ -53,6 +58,7 @@ function tellOfVoidedSince(cloud: Cloud, moved: Cloud['changes'], isCorrected: b
     if (same.some(isBack) === same.some(({ row }) => Number(row.quantity_change) < 0)) continue;
     const [{ row }] = same as [(typeof same)[number]];
     const [sale, product] = [String(row.reference_id), String(row.product_id)];
+    if (isJustHeard(cloud, sale, LONGEST_UPLOAD_MS)) continue;
     const rows = cloud.db.where('inventory_adjustments', { reference_id: sale, product_id: product });
     const back = sumBy(rows, (each) => (each.reference_type === 'void' ? Math.max(0, each.quantity_change) : 0));
     const quantity = back > 0 ? Math.min(back, cloud.db.number(EXPLAINED, { sale, product })) : 0;

@@ -349,3 +349,17 @@ test.each([
     expect((await readBy(manager)).filter((text) => /40 ×/.test(text))).toHaveLength(told);
   },
 );
+
+test('nobody is asked for goods that a till without a network has sold and had back, though it tells of that in two requests', async () => {
+  const sold = { created_at: ago(0), ...AKUA };
+  const out = ofSale('sale', -40, { timestamp: ago(0) });
+  const held = await stock();
+  await pass(1);
+  const counted = { counted_quantity: held - 45, counted_at: ago(0) };
+  await manager.push(movement(-45, { adjustment_type: 'recount', metadata: counted }));
+  await pass(24);
+  const back = { adjustment_id: voidRestockId('sale', RICE), reference_type: 'void', timestamp: ago(23) };
+  await cashier.push(sale('sale', 40, sold), out);
+  await manager.push(sale('sale', 40, { ...sold, ...voided(ago(23), { cash: 128_000 }) }), ofSale('sale', 40, back));
+  expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
+});
