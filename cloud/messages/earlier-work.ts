@@ -1,6 +1,6 @@
 // What a device brings of an earlier day, whose drawer was counted without it.
 
-import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { businessDateInTimezone, firstOfMonth, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { changeText } from '#lib/quantity.ts';
@@ -51,7 +51,7 @@ const isOfEarlierDay = (cloud: Cloud, store: Row<'stores'>, time: string | null)
 
 /** When the month began that is not yet paid, nor its losses read. */
 export function monthBegan(cloud: Cloud, { timezone }: Row<'stores'>): string {
-  const first = businessDateInTimezone(countedUntilMs(cloud), timezone).replace(/\d+$/, '01');
+  const first = firstOfMonth(businessDateInTimezone(countedUntilMs(cloud), timezone));
   return storeLocalDayBounds(first, timezone).startIso;
 }
 

@@ -1,7 +1,7 @@
 // People are paid by the figures of a month that is over. Rows can change those later in more ways than anybody has thought of,
 // so the figures are kept as they could be read, and compared each noon on which something has been uploaded.
 
-import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
+import { addCalendarDay, businessDateInTimezone, firstOfMonth } from '#lib/calendar/index.ts';
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
@@ -43,7 +43,7 @@ const BY_PERSON: Partial<Record<Figure, string>> = {
 
 /** Last month's, by figure and person, as its reports say them. */
 function readMonth(cloud: Cloud, store: Row<'stores'>, to: string): Map<string, number> {
-  const query = { from: to.replace(/\d+$/, '01'), to };
+  const query = { from: firstOfMonth(to), to };
   const days = askedDays({ cloud, query }, store);
   const scope: ReportScope = { cloud, query, outlets: [days], holds: () => true };
   const read = new Map<string, number>();
@@ -90,7 +90,7 @@ export function lookAtMonths(cloud: Cloud, store: Row<'stores'>): void {
   if (!cloud.db.get('gathered_news', `${news.kind}:${store.id}`)) gather(cloud, news);
 }
 
-const dayBefore = (date: string): string => addCalendarDay(date.replace(/\d+$/, '01'), -1);
+const dayBefore = (date: string): string => addCalendarDay(firstOfMonth(date), -1);
 
 /** The last days of the last two months: people may be paid late, or look at the month before once more. */
 function readMonthEnds(cloud: Cloud, { timezone }: Row<'stores'>): string[] {

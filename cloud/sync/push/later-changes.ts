@@ -26,7 +26,15 @@ import { tellLosers, tellOverruled, valueText } from '../../messages/overruled.t
 import { setBackNotedMs } from '../feed.ts';
 import type { LateFields } from './late-edits.ts';
 import { editOf, seenVersionOf, UNVERSIONED } from './merging.ts';
-import { type AuthoredOperation, cameBackMerged, isChosen, isEdit, isRemoval, queuedMsOf } from './operation.ts';
+import {
+  type AuthoredOperation,
+  cameBackMerged,
+  isChosen,
+  isEdit,
+  isRemoval,
+  queuedMsOf,
+  sentIdOf,
+} from './operation.ts';
 
 type StoredRow = Record<string, Stored>;
 
@@ -78,7 +86,7 @@ function rowsOf(authored: AuthoredOperation): Changed[] {
   if (!isTableName(table) || editedFields(table).length === 0) return [];
   const [, ...inOutlet] = entityId.split(':');
   const isOutlets = tableOf(table).primaryKey[0] === 'store_id';
-  const sentId = firstText(payload.id, entityId.split(':').at(-1));
+  const sentId = sentIdOf(authored, payload);
   const id = survivorId(cloud, table, sentId);
   const row = cloud.db.byKey(table, isOutlets ? [actor.store.id, ...inOutlet] : [id]);
   if (!row) return [];

@@ -8,15 +8,23 @@ import { LONGEST_DELAY_MS, timeHere } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, noteUpload } from '../../devices/syncs.ts';
-import { type AuthoredOperation, isChosen, namedOutletId, type Operation, queuedMsOf, sentRowOf } from './operation.ts';
+import {
+  type AuthoredOperation,
+  isChosen,
+  namedOutletId,
+  type Operation,
+  queuedMsOf,
+  sentIdOf,
+  sentRowOf,
+} from './operation.ts';
 
 /** The records that the row makes or changes. That of a return is its sale too. */
 function recordsOf({ db }: Cloud, operation: Operation) {
-  const { entityType, entityId } = operation;
+  const { entityType } = operation;
   const table = entityType === 'orders' ? 'sales' : entityType;
   if (!isTableName(table) || tableOf(table).primaryKey.length > 1) return [];
   const sent = sentRowOf(operation);
-  const ids = [firstText(sent.id, entityId.split(':').at(-1)), table === 'transactions' && firstText(sent.payment_ref)];
+  const ids = [sentIdOf(operation, sent), table === 'transactions' && firstText(sent.payment_ref)];
   const kind = table === 'sales' ? 'transactions' : table;
   return ids.flatMap((id) =>
     id ? { clockId: `${kind}:${id}`, createdAt: firstText(asRecord(db.get(table, id)).created_at) } : [],

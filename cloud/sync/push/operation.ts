@@ -109,8 +109,12 @@ export function requestHash({ entityType, entityId, kind, payload }: Operation):
 /** A sale comes inside its upload, beside its lines. */
 export const sentRowOf = ({ payload }: Operation): JsonRecord => asRecord(payload.transaction ?? payload);
 
-export function rowIdOf({ payload, entityId }: Operation): string {
-  const id = firstText(payload.id, entityId.split(':').at(-1));
+/** By the row that was sent, or else by the upload. Null where neither names a record. */
+export const sentIdOf = ({ entityId }: Pick<Operation, 'entityId'>, row: JsonRecord): string | null =>
+  firstText(row.id, entityId.split(':').at(-1));
+
+export function rowIdOf(operation: Operation): string {
+  const id = sentIdOf(operation, operation.payload);
   if (!id) throw invalid('entity_id', 'This change names no record.');
   return id;
 }

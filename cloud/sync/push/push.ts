@@ -34,7 +34,7 @@ import { applyOperation, applyTogether, conflictOf, handlerOf } from './apply.ts
 import { actorFor, noteUnproven } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
 import { noteSent, withClockPutRight } from './made-at.ts';
-import { isRemoval, namedOutletId, type Operation, readOperations } from './operation.ts';
+import { isRemoval, namedOutletId, type Operation, readOperations, sentIdOf } from './operation.ts';
 import { tellOfDeliveredInVain, tellOfRefusedWork } from './who-reads.ts';
 
 const OF_PRODUCT = [
@@ -53,7 +53,7 @@ function sendStanding({ cloud, actor, caller }: WorkCall, operation: Operation):
   const send = (tables: readonly AddressedTable[], column: string, id: string | null) => {
     for (const name of id ? tables : []) sendRows(cloud, { store, deviceId: caller.deviceId }, name, { column, id });
   };
-  const id = firstText(payload.id, entityId.split(':').at(-1));
+  const id = sentIdOf(operation, payload);
   if (table === 'store_products' || table === 'store_product_sell_options')
     send([table], 'product_id', firstText(payload.product_id, entityId.split(':')[1]));
   else if (table === 'transactions') send(['transactions', 'sales'], 'id', id);

@@ -16,7 +16,7 @@ import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { explainTaken } from '../../sales/taken-for-orders.ts';
-import { type AuthoredOperation, type NeededRight, rowIdOf, SALE_RIGHTS, sentRowOf } from './operation.ts';
+import { type AuthoredOperation, type NeededRight, rowIdOf, SALE_RIGHTS, sentIdOf, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 
 /** A row may name no more than it changes, so its amount is read from what stands here. */
@@ -70,7 +70,7 @@ function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
   const { db } = authored.cloud;
   const sent = sentRowOf(authored);
   // What was refused may name no record at all.
-  const recordId = firstText(sent.id, authored.entityId.split(':').at(-1));
+  const recordId = sentIdOf(authored, sent);
   if (!recordId) return null;
   if (unnamed === 'an order') return `order #${orderNumber(firstText(sent.sale_id) ?? recordId, null)}`;
   if (unnamed === 'a product') return firstText(db.get('products', firstText(sent.product_id, recordId))?.name);

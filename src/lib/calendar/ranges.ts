@@ -26,7 +26,7 @@ export interface StoreDateRange {
 type Span = [start: string, end: string];
 type Now = Date | number;
 
-const firstOfMonth = (ymd: string) => `${ymd.slice(0, 8)}01`;
+export const firstOfMonth = (ymd: string): string => `${ymd.slice(0, 8)}01`;
 
 const daysBefore = (ymd: string, days: number): Span => [addCalendarDay(ymd, -days), addCalendarDay(ymd, -1)];
 
