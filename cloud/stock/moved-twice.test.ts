@@ -2,7 +2,7 @@
 
 import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { HOUR_MS } from '#lib/time.ts';
+import { HOUR_MS, toIso } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -42,9 +42,9 @@ import {
 } from '../testing/operations.ts';
 
 /** Of rice, as the report of losses names it at the manager's outlet. */
-async function lost(): Promise<number[]> {
+async function lost(from = '2020-01-01'): Promise<number[]> {
   const owner = await cloud.signIn('abena');
-  const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+  const period = `from=${from}&to=2099-01-01&store_ids=${manager.storeId}`;
   const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
   const { name } = await cloud.row('products', RICE);
   return rows.flatMap(({ product, quantity }: JsonRecord) => (product === name ? [quantity] : []));
@@ -500,6 +500,13 @@ describe('counts that are taken again', () => {
     await cloud.advanceClock(HOUR_MS / 12);
     await keeper.push(count('count', before + 50));
     expect(await lost()).toEqual([]);
+  });
+
+  test('what a count misses is lost in its own month, though it is said to have begun in the one before', async () => {
+    const [found, monthBegan] = [(await stock()) - 50, `${ago(0).slice(0, 8)}01`];
+    const evening = toIso(Date.parse(monthBegan) - HOUR_MS / 2);
+    await keeper.push(count('count', found), count('count', found, evening));
+    expect(await lost(monthBegan)).toEqual([50]);
   });
 
   test('goods that are gone days after a count had found them are lost, though they are counted under its id', async () => {

@@ -106,18 +106,15 @@ const TYPED_ANEW_WITHIN_MS = HOUR_MS;
 /** The same count was taken before: whoever names it again later would even out what it had found. */
 function isOtherCount(cloud: Cloud, location: Location, movement: MovementCause, countId: string | null): boolean {
   const { product_id } = movement;
-  const first = cloud.db.find('inventory_adjustments', {
-    reference_type: 'count',
-    reference_id: countId,
-    product_id,
-  });
-  if (!first) return false;
+  const same = cloud.db.where('inventory_adjustments', { reference_type: 'count', reference_id: countId, product_id });
+  if (same.length === 0) return false;
   const last = newestCount(cloud, location.id, product_id);
   if (last?.reference_id !== countId || last.adjusted_by !== (movement.adjusted_by ?? null)) return true;
   const madeMs = parseTimeMs(movement.created_at) ?? cloud.now();
   // Nobody can prove when a device without a network has typed something, and others have seen the count by then.
   if (cloud.now() > (parseTimeMs(last.heardAt) ?? Infinity) + 2 * TYPED_ANEW_WITHIN_MS) return true;
-  return madeMs > Date.parse(first.created_at) + TYPED_ANEW_WITHIN_MS;
+  // Reports look for the rest of a count no further, before its first row or after it.
+  return same.some((row) => Math.abs(madeMs - Date.parse(row.created_at)) > TYPED_ANEW_WITHIN_MS);
 }
 
 const MOVED_AT = `SELECT total(quantity_change) FROM inventory_adjustments
