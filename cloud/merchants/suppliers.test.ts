@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { cloud, manager, pass, readBy, signInKeeper } from '#tests/adum.ts';
-import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
 
 const SUPPLIERS = `/merchants/${DEMO_BUSINESS.id}/suppliers`;
 
@@ -105,4 +105,44 @@ test.each<[string, number, object, object?]>([
   await keeper.succeed('PATCH', `${SUPPLIERS}/${id}`, change);
   if (added) await keeper.succeed('POST', SUPPLIERS, added);
   expect(await readBy(owner)).toHaveLength(told);
+});
+
+/** Each supplier bears the same name, and is removed before the next one is added. Null has no number. */
+test.each([
+  ['their own number once more', [REAL, REAL], 0],
+  ['their own number, after one without any', [REAL, null, '+233 24 481 2717'], 0],
+  ['another', [REAL, OTHER], 1],
+  ['another, after one without any', [REAL, null, OTHER], 1],
+  ['another before their own, in wide digits', [REAL, `０２０９９９０００１ / ${REAL}`], 1],
+  ['another before their own, partly in letters', [REAL, `O2O-999-OOOl ${REAL}`], 1],
+])('the others who run the outlet read of a supplier who is added anew with %s: %i', async (_, numbers, told) => {
+  const [owner, keeper] = [await cloud.signIn('abena'), await signInKeeper()];
+  for (const [at, contact_phone] of numbers.entries()) {
+    const { id } = await keeper.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills', contact_phone });
+    if (at < numbers.length - 1) await keeper.succeed('DELETE', `${SUPPLIERS}/${id}`);
+  }
+  expect(await readBy(owner, 'supplier_phone')).toHaveLength(told);
+});
+
+test.each<[string, (keeper: TestTill, id: string) => Promise<unknown>]>([
+  [
+    'after it had none for a while',
+    async (keeper, id) => {
+      await keeper.succeed('PATCH', `${SUPPLIERS}/${id}`, { contact_phone: null });
+      await keeper.succeed('PATCH', `${SUPPLIERS}/${id}`, { contact_phone: OTHER });
+    },
+  ],
+  [
+    'as another supplier gets that name too',
+    async (keeper) => {
+      const other = await keeper.succeed('POST', SUPPLIERS, { name: 'Mills', contact_phone: OTHER });
+      await keeper.succeed('PATCH', `${SUPPLIERS}/${other.id}`, { name: 'Aveyime Mills' });
+    },
+  ],
+])('the others who run the outlet read which number stands beside a name now, %s', async (_, change) => {
+  const [owner, keeper] = [await cloud.signIn('abena'), await signInKeeper()];
+  const { id } = await owner.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills', contact_phone: REAL });
+  await change(keeper, id);
+  const [told] = await readBy(owner);
+  expect(told?.split('\n').at(-1)).toBe(`Aveyime Mills (${REAL}), now Aveyime Mills (${OTHER})`);
 });

@@ -1,4 +1,4 @@
-import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
+import { customerPhonesMatch, looksLikePhone } from '#lib/trade/people/phone-keys.ts';
 import { isFlagOn } from '#lib/values.ts';
 import { described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -28,24 +28,30 @@ const namesake = (cloud: Cloud, merchant_id: string | null, name: string) =>
 
 /** By which they are reached, and whether two of them lead to the same people. */
 const REACHED_BY = {
-  contact_phone: customerPhonesMatch,
+  // Only digits are dialled as they are read: letters, and digits of other scripts, pass for another number.
+  contact_phone: (one: string, other: string | null) =>
+    one === other || (looksLikePhone(other ?? '') && customerPhonesMatch(one, other)),
   contact_email: (one: string, other: string | null) => asTyped(one) === asTyped(other ?? ''),
 };
+
+const FIELDS_REACHED = ['contact_phone', 'contact_email'] as const;
 
 /**
  * Who orders or pays goes by the number and address that stand beside a name. Whoever gives that name to another supplier
  * changes them too. Call with what has the new ones, and what it was before.
  */
 function tellOfOtherContact({ cloud, actor }: WorkCall, supplier: Row<'suppliers'>, before?: Row<'suppliers'>): void {
-  const { merchant_id, name } = supplier;
+  const { id, merchant_id, name } = supplier;
   const isNamesake = (other: Row<'suppliers'>) => asTyped(other.name) === asTyped(name);
-  const removed = cloud.db.where('suppliers', { merchant_id }).filter(({ deleted_at }) => deleted_at);
-  const earlier = [before, removed.findLast(isNamesake)];
-  // What had a name stays known as removed under it.
-  if (before && !isNamesake(before)) create(cloud, 'suppliers', { ...before, id: null, deleted_at: cloud.nowIso() });
+  const oldestFirst = cloud.db
+    .where('suppliers', { merchant_id })
+    .filter((other) => other.id !== id && isNamesake(other))
+    .sort((a, b) => (a.deleted_at ?? 'never').localeCompare(b.deleted_at ?? 'never'));
   const by = displayName(cloud, actor.userId);
-  for (const field of ['contact_phone', 'contact_email'] as const) {
+  for (const field of FIELDS_REACHED) {
     if (before ? before.name === name && before[field] === supplier[field] : !supplier[field]) continue;
+    const stoodHere = before?.[field] && isNamesake(before);
+    const earlier = [before, stoodHere ? undefined : oldestFirst.findLast((other) => other[field])];
     const other = earlier.find((each) => each?.[field] && !REACHED_BY[field](each[field], supplier[field]));
     if (!other) continue;
     const now = supplier[field] || (field === 'contact_email' ? 'no address' : null);
@@ -58,6 +64,9 @@ function tellOfOtherContact({ cloud, actor }: WorkCall, supplier: Row<'suppliers
       line: `${withPhone(other.name, other[field])}, now ${withPhone(name, now)}`,
     });
   }
+  const isGone = before && (!isNamesake(before) || FIELDS_REACHED.some((field) => before[field] && !supplier[field]));
+  // What stood beside a name stays known as removed.
+  if (isGone) create(cloud, 'suppliers', { ...before, id: null, deleted_at: cloud.nowIso() });
 }
 
 const EDIT = ['warehouse:update', 'inventory:update'] as const;
@@ -81,15 +90,16 @@ export const supplierRoutes = described(supplierCalls, {
     const { merchant_id } = call.actor.store;
     const outlet = outletMadeFor(call, merchant_id, ...EDIT);
     const form = { ...pickTyped(body, FIELDS), name: requireText(body, 'name') };
-    return oncePerForm(call, 'suppliers', { merchant_id }, (id) => {
+    return oncePerForm(call, 'suppliers', { merchant_id }, (id, first) => {
       const known = namesake(cloud, merchant_id, form.name);
       const isTaken = known && known.id !== id;
+      const before = isTaken ? known : first;
       if (isTaken && !isFlagOn(body.use_existing))
         throw conflict(`${known.name} is already one of your suppliers.`, 'SUPPLIER_EXISTS');
       const supplier = isTaken
         ? save(cloud, 'suppliers', { ...missingIn(known, form), id: known.id, is_active: true })
         : create(cloud, 'suppliers', { ...form, id, merchant_id });
-      tellOfOtherContact(call, supplier);
+      tellOfOtherContact(call, supplier, before);
       if (outlet) save(cloud, 'outlet_suppliers', { store_id: outlet.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);
     });
