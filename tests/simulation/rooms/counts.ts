@@ -82,6 +82,9 @@ async function count(shop: Shop, till: Till, placeId: string, productId: string,
   const moves = await readUnheard(shop);
   if (!moves || isAnyUndoneTwice(shop, moves) || shop.tills.some(({ isRecovering }) => isRecovering)) return;
   if (await isAnyCancelledUnheard(shop)) return;
+  // Nobody could tell a cloud that has lost this whether goods of a cancelled order were back by now, or whether they are missing.
+  const isBack = { product_id: productId, reason: 'Order cancelled' };
+  if (missing > 0 && shop.cloud.cloud.db.find('inventory_adjustments', isBack)) shop.backup.drop();
   const { beginnings } = books.section(Shelves);
   const key = `${placeId} ${productId}`;
   beginnings.set(key, (beginnings.get(key) ?? 0) - missing);
