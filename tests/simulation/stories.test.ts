@@ -709,6 +709,29 @@ test('the cloud is set back, and the only till that has sent a new customer is k
   await expectAllToAgree();
 });
 
+test.each([0, 6])(
+  'the cloud is set back, and of two edits made since the later one stands, though the clock of a till was %i minutes wrong',
+  async (minutesBack) => {
+    shop.backup.make();
+    a.setClockBack(-10 * MINUTE_MS);
+    await editKofi(a, { notes: 'Pays on Fridays' });
+    await sync(a, a, b);
+    a.setClockBack(10 * MINUTE_MS);
+    for (const till of [a, b]) till.setOnline(false);
+    expect(shop.backup.putBack()).toBe(true);
+    await editKofi(a, { town: 'Ho' });
+    await shop.time.pass(SECOND_MS);
+    await editKofi(b, { town: 'Tema' });
+    a.setClockBack(minutesBack * MINUTE_MS);
+    for (const till of [b, a]) {
+      till.setOnline(true);
+      await sync(till);
+    }
+    await expectAllToAgree();
+    expect(inCloud().get('customers', KOFI.id)).toMatchObject({ town: 'Tema', notes: 'Pays on Fridays' });
+  },
+);
+
 test('whoever signed in after the backup is asked for the passcode, also where the page is loaded anew before that', async () => {
   shop.backup.make();
   const { phone, passcode } = DEMO_PEOPLE.abena;

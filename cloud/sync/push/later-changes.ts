@@ -66,9 +66,14 @@ export function madeMsOf(authored: AuthoredOperation, field: string): number {
   return Math.min(madeMs === null ? Infinity : madeMs - clockAheadMs, cloud.now());
 }
 
-/** After the cloud was set back, its versions count anew, and what is sent again names the old ones: only times tell. */
+/**
+ * After the cloud was set back, its versions count anew, and what is sent again names the old ones: only times tell. That in
+ * the queue may be ahead, where the device's clock was set back.
+ */
 const seenVersionIn = (authored: AuthoredOperation, table: TableName): number | undefined =>
-  queuedMsOf(authored) <= setBackNotedMs(authored.cloud) ? undefined : seenVersionOf(authored, table);
+  Math.min(queuedMsOf(authored), madeMsOf(authored, 'updated_at')) <= setBackNotedMs(authored.cloud)
+    ? undefined
+    : seenVersionOf(authored, table);
 
 interface Changed {
   table: TableName;

@@ -59,9 +59,7 @@ export async function enqueue(change: OutboxEntry, db?: LocalDb): Promise<string
     const last = isJoined(entry) ? await findStepToJoin(entry, row, db) : null;
     if (isEdit(entry.payload)) await releaseKept(entry, author, db);
     const payload = last ? await joinToStep(last, entry, db) : entry.payload;
-    // Where the time is not the clock's, its error says nothing of it.
-    const clock = created_at === moment.created_at ? {} : NO_CLOCK;
-    const queued = { ...row, payload: JSON.stringify(payload), created_at, ...clock };
+    const queued = { ...row, payload: JSON.stringify(payload), created_at };
     if (payload) await insertRow('sync_queue', queued, db);
     return payload || !last ? row.id : last.id;
   }, db);
