@@ -3,6 +3,7 @@
 
 import { quantityText } from '#lib/quantity.ts';
 import { MINUTE_MS } from '#lib/time.ts';
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
@@ -28,6 +29,9 @@ const isEarlier = ({ row, before }: Cloud['changes'][number]): boolean =>
 
 /** They are on record in the isolation, maybe by a later upload. */
 const isSetAside = ({ row }: Cloud['changes'][number]): boolean => leftForIsolation(row.reason);
+
+const isPutByHand = ({ row, before }: Cloud['changes'][number]): boolean =>
+  !before && Number(row.quantity_change) > 0 && !OF_SALE.includes(row.reference_type);
 
 const onRecordAgain = (quantity: number, name: string): string =>
   `${quantityText(quantity)} × ${name}, which a count had missed, and which are on record again`;
@@ -80,12 +84,20 @@ export function tellOfFoundLosses(cloud: Cloud): void {
   for (const same of Map.groupBy(corrected, ({ row }) => `${row.reference_id} ${placeOf(row)}`).values()) {
     const [{ row }] = same as [(typeof same)[number]];
     const added = sumOf(same);
-    const lost = added - cloud.db.number(FOUND, String(row.reference_id), String(row.product_id));
+    const found = cloud.db.number(FOUND, String(row.reference_id), String(row.product_id));
+    const lost = added - found;
     const product = cloud.db.get('products', String(row.product_id));
     if (!product) continue;
     const here = moved.filter(
       (change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row),
     );
+    // Whoever has counted knows of none that somebody says only now to have put there.
+    const put = here.find((change) => isPutByHand(change) && String(change.row.created_at) <= String(row.created_at));
+    const missed = 0 - Math.max(added, found);
+    if (put && missed > TOLERANCE) {
+      const line = `${quantityText(missed)} × ${product.name}, which a count has not found where they are said to have been`;
+      askAbout(cloud, String(row.store_id), put.by ?? cloud.userId, { at: String(put.row.created_at), line });
+    }
     for (const [cause, rows] of Map.groupBy(here, (change) => String(change.row.reference_id))) {
       const late = rows.filter(
         (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),

@@ -222,6 +222,30 @@ test.each([
   expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
 });
 
+test.each([
+  ['has found them there', 50, []],
+  [
+    'has not',
+    0,
+    [
+      expect.stringMatching(
+        /ask Esi[\s\S]+: 50 × [^\n]+, which a count has not found where they are said to have been$/,
+      ),
+    ],
+  ],
+])('goods that somebody says to have isolated before a count are asked for, unless that %s', async (_, found, told) => {
+  const keeper = await signInKeeper();
+  const [timestamp, there] = [ago(0), { location_id: isolationId(manager.storeId) }];
+  await pass(1);
+  const metadata = { counted_quantity: found, counted_at: ago(0) };
+  await manager.push(movement(0, { ...there, adjustment_type: 'recount', metadata }));
+  await keeper.push(
+    movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
+    movement(50, { ...there, reason: 'Isolated from floor (damage)', timestamp }),
+  );
+  expect(await readBy(manager, 'taken_for_orders')).toEqual(told);
+});
+
 test('goods that a count has missed are asked for where an order that was packed later is said to have taken them', async () => {
   const taken = (timestamp: string) =>
     ofSale('order', -50, { adjustment_id: packedLineId('order', 'order-line'), timestamp });
