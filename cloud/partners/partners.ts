@@ -61,28 +61,29 @@ function wasMemberOf(cloud: Cloud, partner_id: string | null, customerId: string
     );
 }
 
-function wasServed(cloud: Cloud, store: Store, id: string | null, times: Times): boolean {
-  const partner = cloud.db.get('partners', id);
-  const here = partner && outletSwitchOf(cloud, partner.id, store.id);
-  return (
-    pricedBetween(cloud, 'partners', partner, ...times).some((then) => then?.is_active && !then.deleted_at) &&
-    pricedBetween(cloud, 'partner_outlets', here, ...times).some((then) => then?.is_active !== 0)
-  );
+/** The partner as it stood between the two, while it was one. */
+const partnersBetween = (cloud: Cloud, id: string | null, times: Times): Partner[] =>
+  pricedBetween(cloud, 'partners', cloud.db.get('partners', id), ...times).filter(
+    (then) => then?.is_active && !then.deleted_at,
+  ) as Partner[];
+
+/** The same, while the outlet served it. */
+function servedBetween(cloud: Cloud, store: Store, id: string | null, times: Times): Partner[] {
+  const here = id ? outletSwitchOf(cloud, id, store.id) : undefined;
+  const isServed = pricedBetween(cloud, 'partner_outlets', here, ...times).some((then) => then?.is_active !== 0);
+  return isServed ? partnersBetween(cloud, id, times) : [];
 }
 
 type Sold = Pick<Row<'transactions'>, 'customer_id' | 'partner_id' | 'price_book_id' | 'created_at'>;
 
-/** Whether the sale's book was that of its customer's partner, or of the parent, at any time between the two. */
+/** Whether the sale's book was that by which its customer's partner bought, at any time between the two. */
 export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, times: Times): boolean {
   const { partner_id, price_book_id, customer_id, created_at } = sale;
   const book = cloud.db.get('price_books', price_book_id);
-  if (!book || !wasServed(cloud, store, partner_id, times)) return false;
-  if (!wasMemberOf(cloud, partner_id, customer_id, times)) return false;
-  const standing = (id?: string | null) =>
-    pricedBetween(cloud, 'partners', cloud.db.get('partners', id ?? null), ...times);
-  const isTheirs = standing(partner_id)
-    .flatMap((partner) => [partner, ...standing(partner?.parent_partner_id)])
-    .some((partner) => partner?.price_book_id === book.id);
+  if (!book || !wasMemberOf(cloud, partner_id, customer_id, times)) return false;
+  const isTheirs = servedBetween(cloud, store, partner_id, times)
+    .flatMap((then) => (then.price_book_id ? then : partnersBetween(cloud, then.parent_partner_id, times)))
+    .some(({ price_book_id }) => price_book_id === book.id);
   const terms = pricedBetween(cloud, 'price_books', book, ...times);
   return isTheirs && terms.some((then) => then?.is_active && isValidOn(store, then, created_at));
 }
@@ -99,8 +100,9 @@ export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string |
 export function couponPercentOf(cloud: Cloud, store: Store, code: string, sale: Sold, times: Times): number {
   const coupon = cloud.db.find('coupons', { merchant_id: store.merchant_id, code: code.toUpperCase() });
   const isTheirs = (partnerId: string) =>
+    partnersBetween(cloud, partnerId, times).length > 0 &&
     [partnerId, ...cloud.db.where('partners', { parent_partner_id: partnerId }).map(({ id }) => id)].some(
-      (id) => wasServed(cloud, store, id, times) && wasMemberOf(cloud, id, sale.customer_id, times),
+      (id) => servedBetween(cloud, store, id, times).length > 0 && wasMemberOf(cloud, id, sale.customer_id, times),
     );
   const percents = pricedBetween(cloud, 'coupons', coupon, ...times).map((then) =>
     then?.partner_id && isValidOn(store, then, sale.created_at) && isTheirs(then.partner_id) ? then.percent_off : 0,

@@ -1,0 +1,43 @@
+// A sub-partner's customers get their parent's prices and coupons as far as tills give them: while the parent is a partner, and
+// has no book of its own in the way.
+import { expect, test } from 'vitest';
+import type { JsonRecord } from '#lib/values.ts';
+import { cashier, cloud, manager, pass } from '#tests/adum.ts';
+import { AKUA, RICE, sale } from '../testing/operations.ts';
+
+const ask = async (path: string, body: object = {}, method = 'POST') =>
+  (await manager.succeed(method, `/stores/${manager.storeId}${path}`, body)).data;
+
+async function newBook(name: string, sell_price_cents: number): Promise<string> {
+  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+  const { id } = await ask('/price-books', { name });
+  await ask(`/price-books/${id}/grid`, { changes: [{ product_id: RICE, uom_id, sell_price_cents }] }, 'PATCH');
+  return id;
+}
+
+const COUPON = { metadata: { coupon_code: 'TERM10' } };
+
+test.each<[string, { own?: number; isOver?: boolean; by: 'book' | 'coupon' }, isNamed: boolean]>([
+  ["by their parent's book", { by: 'book' }, false],
+  ["with their parent's coupon", { by: 'coupon' }, false],
+  ["by their parent's book, though they have their own", { own: 3100, by: 'book' }, true],
+  ['by the book of a parent that is no partner any more', { isOver: true, by: 'book' }, true],
+  ['with the coupon of a parent that is no partner any more', { isOver: true, by: 'coupon' }, true],
+])('what a sub-partner buys %s', async (_, { own, isOver, by }, isNamed) => {
+  const price_book_id = await newBook('Union', 2880);
+  const parent = await ask('/partners', { name: 'Union', price_book_id });
+  const ownBook = own && { price_book_id: await newBook('School', own) };
+  const sub = await ask('/partners', { name: 'School', parent_partner_id: parent.id, ...ownBook });
+  await ask(`/partners/${sub.id}/members`, AKUA);
+  await ask(`/partners/${parent.id}/benefits/coupons`, { code: 'TERM10', percent_off: 10 });
+  if (isOver) await ask(`/partners/${parent.id}`, { is_active: false }, 'PATCH');
+  await pass(72);
+  await cashier.pull();
+  await pass(1);
+  await cashier.pull();
+  const terms: JsonRecord = by === 'book' ? { partner_id: sub.id, price_book_id } : COUPON;
+  const { payload, ...row } = sale('sold', 1, { total_cents: 2880, ...AKUA, ...terms });
+  const line = { ...payload.items[0], unit_price_cents: 2880, subtotal_cents: 2880 };
+  await cashier.push({ ...row, payload: { ...payload, items: [line] } });
+  expect(await cloud.rows('unapproved_prices')).toHaveLength(Number(isNamed));
+});
