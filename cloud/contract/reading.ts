@@ -74,9 +74,16 @@ function readList({ items }: JsonRecord): Read {
 /** By whatever of these people and things are called in a line. */
 const IS_NAME = /(name|phone|email|number|ref|reference|code|label|unit|abbreviation|sku)$/i;
 
+/** Two names would read alike. Phones add some of them to a number that is copied. */
+const UNSEEN = /[\p{Cf}\p{Default_Ignorable_Code_Point}]+/gu;
+
 /** In a message about what somebody has done, a name of a thousand lines would hide what stands below it. */
 export const inOneLine = (text: string): string =>
-  text.replaceAll(/\s*[\n\r\u2028\u2029]\s*/g, ' ').slice(0, LONGEST_NAME);
+  text
+    .replaceAll(UNSEEN, '')
+    .replaceAll(/\s*[\n\r\u2028\u2029]\s*/g, ' ')
+    .trim()
+    .slice(0, LONGEST_NAME);
 
 function memberReader(name: string, schema: JsonRecord): Read {
   const read = readerOf(schema);

@@ -97,6 +97,12 @@ test.each<[string, number, object, object?]>([
   ['whose orders go to another address', 1, { contact_email: 'mills@else.example' }],
   ['whose address is gone, so that another can follow', 1, { contact_email: null }],
   ['whose name somebody else has now', 1, { name: 'Mills (old)' }, { name: 'Aveyime Mills', contact_phone: OTHER }],
+  [
+    'whose name another seems to have',
+    1,
+    { name: 'Mills' },
+    { name: 'Aveyime\u200b Mills\u00ad', contact_phone: OTHER },
+  ],
   ['who is called otherwise, while another is new', 0, { name: 'Mills' }, { name: 'Volta Oils', contact_phone: OTHER }],
 ])('the others who run the outlet read of a supplier %s: %i', async (_, told, change, added) => {
   const [owner, keeper] = [await cloud.signIn('abena'), await signInKeeper()];
