@@ -7,6 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
+import { readEarlyBalances } from './ledger/ledger.ts';
 
 export const TABLES_FOLLOWING_A_MERGE = tablesWith('customer_id');
 
@@ -37,7 +38,9 @@ export async function adoptMergedCustomerInDb(db: LocalDb, loserId: string, winn
   if (!loserId || !winnerId || winnerId === loserId) return;
   const [loser, known] = [await getRow('customers', loserId, db), await getRow('customers', winnerId, db)];
   // A balance moves only with ledger rows. Taking the cloud's figure would count rows not yet pulled twice.
-  const credit_balance_cents = (known?.credit_balance_cents ?? 0) + (loser?.credit_balance_cents ?? 0);
+  const early = await readEarlyBalances([winnerId], db);
+  const winnerCents = known?.credit_balance_cents ?? early.get(winnerId) ?? 0;
+  const credit_balance_cents = winnerCents + (loser?.credit_balance_cents ?? 0);
   const storeId = firstText(winner.store_id, winner.tenant_id);
   const row = storeId
     ? { ...winner, store_id: storeId, name: firstText(winner.name) ?? 'Unknown Customer' }

@@ -165,7 +165,8 @@ const linesOf = (table: string, parent: string, parents: string) =>
 
 const views = {
   sale: `SELECT t.id AS key, t.payment_method, t.subtotal_cents, t.tax_cents, t.total_cents, t.payment_status,
-      t.customer_id, t.cashier_id, t.metadata ->> 'creditApplied' AS credit_cents
+      t.customer_id, t.cashier_id, t.metadata ->> 'creditApplied' AS credit_cents,
+      t.metadata ->> '$.void.refundedBy.cash' AS cash_back_cents
     FROM transactions t WHERE t.store_id = ?1 AND ${wasAccepted('t')}`,
   order: `SELECT id AS key, payment_method, subtotal_cents, tax_cents, total_cents, discount_cents, amount_paid_cents,
       buyer_payment_status, lifecycle_status, fulfillment_status, customer_id, cashier_id
@@ -213,6 +214,9 @@ function audit(reckoning: Reckoning): void {
     compare(`the void of ${id} as`, found?.payment_status === 'cancelled', sale.isVoid);
     if (sale.isVoid) {
       bookKeptFromVoid(reckoning, id, sale.phone, sale.depositCents);
+      // Whoever voided it had not heard of the change that was left on the account, and has not handed that back.
+      const unheardCents = sale.paidCents + sale.depositCents - Number(found?.cash_back_cents);
+      if (sale.phone && sale.depositCents > 0) books.moveAccount(storeId, sale.phone, -unheardCents);
       continue;
     }
     const shares = ['share', 'credit share'].flatMap((view) => [...closing(view).values()]);

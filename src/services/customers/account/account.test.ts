@@ -7,7 +7,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { businessCreditVerdict } from '../collecting/credit-limit.ts';
 import { createCustomer } from '../customer-records.ts';
-import { getCreditHistory } from '../ledger/ledger.ts';
+import { getCreditHistory, recordCreditTransaction } from '../ledger/ledger.ts';
 import { visibleUseCreditHistory } from '../ledger/use-credit-history.ts';
 import { adoptMergedCustomerInDb, repointTillAfterCommit } from '../server-merge.ts';
 import type { CreditTransaction } from '../types.ts';
@@ -118,14 +118,23 @@ test('a rep cannot read another rep’s customer, nor anybody another outlet’s
   expect(await businessCreditVerdict(id, 's', 600)).toMatchObject({ action: 'warn', limitCents: 500 });
 });
 
-test('an open account goes on as the customer it was merged into, who stays a partner’s', async () => {
+test('an open account goes on as the customer it was merged into, who owes what arrived before and stays a partner’s', async () => {
   const { id } = await createCustomer({ store_id: 's', name: 'Ama here' });
+  await recordCreditTransaction(id, 's', 300, 'debit');
+  await insertRow('credit_transactions', {
+    id: 'early',
+    store_id: 's',
+    customer_id: 'winner',
+    type: 'debit',
+    amount_cents: 500,
+  });
   await insertRow('partner_members', { id: 'member', merchant_id: 'm', partner_id: 'school', customer_id: id });
   await withDbTransaction(async (db) => {
     await adoptMergedCustomerInDb(db, id, { id: 'winner', store_id: 's', name: 'Ama there' });
     repointTillAfterCommit(id, 'winner', db);
   });
-  expect((await readCustomerProfile('s', 'boss', id))?.customer.name).toBe('Ama there');
+  const customer = { name: 'Ama there', credit_balance_cents: 800 };
+  expect(await readCustomerProfile('s', 'boss', id)).toMatchObject({ customer });
   expect(await getRow('partner_members', 'member')).toMatchObject({ customer_id: 'winner' });
 });
 

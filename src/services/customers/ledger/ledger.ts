@@ -1,5 +1,6 @@
 // A customer's account. The balance on the customer's row moves in the same transaction as the row that explains it.
 import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { deleteRow, getRow, insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -7,7 +8,7 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { type LedgerCause, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
-import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import { creditRowBalanceAmount, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { VOID_OF } from '#services/outbox/edit-payload.ts';
@@ -43,6 +44,15 @@ export async function moveBalance(customerId: string, cents: number, at: string,
   if (cents === 0) return;
   const sql = 'UPDATE customers SET credit_balance_cents = credit_balance_cents + ?, updated_at = ? WHERE id = ?';
   await db.run(sql, [cents, at, customerId]);
+}
+
+/** What the ledger rows that have arrived ahead of their customer come to, by customer. */
+export async function readEarlyBalances(customerIds: readonly string[], db: LocalDb): Promise<Map<string, number>> {
+  const sql = `SELECT customer_id AS id, SUM(amount_cents) AS cents FROM credit_transactions entry
+    WHERE customer_id IN (SELECT value FROM ${SQL_LIST} WHERE value NOT IN (SELECT id FROM customers))
+      AND ${movesBalanceSql('entry')} GROUP BY customer_id`;
+  const found = await db.all<{ id: string; cents: number }>(sql, [listOf(customerIds)]);
+  return new Map(found.map(({ id, cents }) => [id, cents]));
 }
 
 const createPayload = (entry: CreditTransaction, { chequeDetails = null, voidOf }: CreditTransactionOptions) => ({

@@ -18,6 +18,7 @@ import { showInfo } from '#platform/alerts.ts';
 import { liftOfflineReadOnly } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { recordCreditTransaction, takeBackUnsentEntry } from '#services/customers/ledger/ledger.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
 import { getTransaction, readOrderNumber } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
 import { moveReturnStock, returnedSaleIdOf } from './return-stock.ts';
@@ -43,6 +44,17 @@ export async function takeStoreCreditBack(db: LocalDb, row: Row<'transactions'>,
   if (!holderId || cents === 0 || (await getRow('credit_transactions', id, db))) return;
   const entry = { ...why, id, transactionId: row.id, recordedBy: row.cashier_id };
   await recordCreditTransaction(holderId, row.store_id, cents, 'debit', entry, db);
+}
+
+/**
+ * A void has taken the store credit back before. The cloud may have that row without the credit, which then still has to go
+ * up, or have lost the row as it was set back.
+ */
+async function sendTakenBackAgain(db: LocalDb, { id }: Row<'transactions'>): Promise<boolean> {
+  const payload = await getRow('credit_transactions', returnCreditTakenBackId(id), db);
+  if (payload)
+    await enqueue({ entityType: 'credit_transactions', entityId: payload.id, operation: 'create', payload }, db);
+  return payload !== null;
 }
 
 /** What the customer got in place of cash. Whoever can't take it back tells the cashier. */
@@ -80,7 +92,9 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
     if (!row || asRecord(row.metadata).type !== 'return' || CALLED_OFF.includes(row.payment_status)) return null;
     await moveReturnStock(db, row, 'undo');
     const why = { cause: 'return_refused', notes: `${REFUSED_RETURN_NOTE_PREFIX} ${row.id}` } as const;
-    if (!(await takeBackUnsentEntry(row.id, db))) for (const way of WAYS_IN_PLACE) await TAKE_BACK[way](db, row, why);
+    const isTakenBack = await sendTakenBackAgain(db, row);
+    if (!isTakenBack && !(await takeBackUnsentEntry(row.id, db)))
+      for (const way of WAYS_IN_PLACE) await TAKE_BACK[way](db, row, why);
     await oweAgain(db, row, why);
     const notes = `${row.notes ?? ''} [rejected: ${code}]`;
     const changes = { payment_status: 'cancelled', outcome: 'refused', notes, updated_at: nowIso() };

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
+import { nowIso } from '#lib/time.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
@@ -7,15 +8,19 @@ import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { onSaleUpdate } from '#services/sync/events/sale-events.ts';
 import { importRescuePack } from '#services/sync/rescue/import-pack.ts';
 import { buildRescuePack } from '#services/sync/rescue/pack.ts';
+import { sendReviewedAgain } from '#services/sync/review/decisions.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { readBalance, readOutletStock } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { backUp } from '../../../../cloud/testing/backup.ts';
+import { sale, voided } from '../../../../cloud/testing/operations.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
 import { wireReturns } from '../../../start/returns.ts';
 import {
@@ -181,6 +186,44 @@ test('a refused return keeps no store credit that the cloud has taken unheard, a
   await sync();
   await newDevice();
   expect(await figures()).toEqual([-1, 0]);
+});
+
+test('the store credit of a refused return waits in Review, though the void that takes it back does not', async () => {
+  const saleId = await sell();
+  const first = await takeBack(saleId, 4, 'cash');
+  await sync();
+  await db.run('DELETE FROM transactions WHERE id = ?', [first]);
+  setOnline(false);
+  const refused = await takeBack(saleId, 3, 'store_credit');
+  await voidSaleWithAccount(saleId);
+  const isOdd = { result: { success: false, error: 'Please check this.', needs_review: true } };
+  await cloud.addRule({
+    when: { path: '/sync/push', entity_id: refused, entity_type: 'credit_transactions' },
+    do: isOdd,
+  });
+  setOnline(true);
+  await triggerForegroundSync();
+  expect(await getRow('transactions', refused)).toMatchObject({ payment_status: 'cancelled' });
+  await sendReviewedAgain((await listOpenQueueItems()).map(({ id }) => id));
+  await sync();
+  expect(await figures()).toEqual([0, 0]);
+});
+
+test('a return that a void has overtaken since the cloud was set back gives no store credit', async () => {
+  const saleId = await sell();
+  await sync();
+  const colleague = await cloud.signIn('kwabena');
+  const setBack = backUp(cloud.cloud);
+  await takeBack(saleId, 3, 'store_credit');
+  await sync();
+  const undoing = sale(saleId, 5, { total_cents: 10000, ...voided(nowIso(), { cash: 10000 }) });
+  await colleague.push(undoing);
+  await sync();
+  expect((await figures())[1]).toBe(0);
+  setBack();
+  await colleague.push(undoing);
+  await sync();
+  expect((await figures())[1]).toBe(0);
 });
 
 test('damaged goods leave the depot once, though a repair took the depot and a backup brings the return again', async () => {

@@ -1,10 +1,9 @@
 // A balance moves only with ledger rows. The figure in the cloud's customer row is not taken: the rows behind it
 // come through the feed as well, before or after it, and would count twice.
 
-import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import type { LocalDb } from '#db/types.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
-import { type JsonRecord, sumBy } from '#lib/values.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { readEarlyBalances } from '#services/customers/ledger/ledger.ts';
 import { type Applier, type ApplyContext, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows } from '../mapped-row.ts';
 import { textOf, valuesOf } from '../stored-rows.ts';
@@ -12,22 +11,12 @@ import { textOf, valuesOf } from '../stored-rows.ts';
 export const ledgerEffect = (entry: JsonRecord | undefined): number =>
   entry?.deleted_at ? 0 : creditRowBalanceAmount(entry);
 
-/** The ledger rows that arrived ahead of their customer, by customer. */
-async function readEarlyEntries(db: LocalDb, customerIds: string[]) {
-  const entries = await db.all<JsonRecord>(
-    `SELECT customer_id, type, amount_cents, cheque_details, deleted_at FROM credit_transactions
-     WHERE customer_id IN (SELECT value FROM ${SQL_LIST} WHERE value NOT IN (SELECT id FROM customers))`,
-    [listOf(customerIds)],
-  );
-  return Map.groupBy(entries, (entry) => textOf(entry.customer_id));
-}
-
 const customers = mirror('customers', {
   // An upload's answer may be ahead of the feed. An edit of the older row would undo what came in between.
   ageColumn: 'version',
   async write(rows, { db, now }) {
-    const early = await readEarlyEntries(db, valuesOf(rows, 'id'));
-    const credit_balance_cents = (customer: JsonRecord) => sumBy(early.get(textOf(customer.id)) ?? [], ledgerEffect);
+    const early = await readEarlyBalances(valuesOf(rows, 'id'), db);
+    const credit_balance_cents = (customer: JsonRecord) => early.get(textOf(customer.id)) ?? 0;
     const mapping = { from: { credit_balance_cents }, skipOnUpdate: ['credit_balance_cents'] } as const;
     await applyMappedRows(db, 'customers', rows, mapping, now);
   },
