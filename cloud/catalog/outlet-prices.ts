@@ -89,8 +89,8 @@ export function leastPriceAtOutlet(
   const caps = pricedBetween(cloud, 'store_settings', priced.settings, ...times);
   const units = stack ? pricedBetween(cloud, 'product_uom_stacks', stack, ...times) : [];
   const cents = pricedBetween(cloud, 'products', product, ...times).flatMap((product) => {
-    // A till of an earlier build holds a percentage to the cap, and a fixed price to none.
-    const settingsThen = product?.discount_percentage ? caps : [...caps, undefined];
+    // A till of an earlier build holds a percentage to the cap, and a fixed price to none. What lasts is no such price.
+    const settingsThen = times[2] || product?.discount_percentage ? caps : [...caps, undefined];
     return [unit, ...units].flatMap((unit) =>
       owns.flatMap((own) =>
         ofBases.flatMap((ofBase) =>

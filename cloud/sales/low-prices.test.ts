@@ -342,7 +342,7 @@ test('the report of agreed prices names each line that was sold below what the o
   });
 });
 
-test('an offer is no low price under the cap that the till knew, nor a fixed one that an earlier build held to none', async () => {
+test('an offer is no low price under the cap that the till knew, and a fixed one that an earlier build held to none is an old price', async () => {
   const owner = await cloud.signIn('abena', 'adum', 'O4_WEB');
   const offer = (changes: object) => owner.succeed('PUT', `/products/${RICE}`, changes);
   const cap = (max_product_discount_percent: number) =>
@@ -363,14 +363,16 @@ test('an offer is no low price under the cap that the till knew, nor a fixed one
   expect(await sold('after that')).toBe(1);
   await offer({ discount_price_cents: 2560, discount_percentage: null });
   await cashier.pull();
-  expect(await sold('at a fixed price')).toBe(1);
+  expect(await sold('at a fixed price')).toBe(2);
+  expect((await cloud.rows('unapproved_prices')).map(({ is_old }) => is_old)).toEqual([false, true]);
+  await cap(20);
   const [discount_start_date, discount_end_date] = [1, 2].map((hours) => toIso(cloud.cloud.now() + hours * HOUR_MS));
   await offer({ discount_start_date, discount_end_date });
   await cashier.pull();
   await cloud.advanceClock(3 * HOUR_MS);
-  expect(await sold('while an offer came and went that the till knew')).toBe(1);
+  expect(await sold('while an offer came and went that the till knew')).toBe(2);
   await cashier.pull();
-  expect(await sold('after it')).toBe(2);
+  expect(await sold('after it')).toBe(3);
 });
 
 test("a partner's customer gets the book and the coupon of that partner, for as long as they hold", async () => {
