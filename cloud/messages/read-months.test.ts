@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { DAY_MS } from '#lib/time.ts';
 import { ago, cashier, cloud, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
 import { save } from '../core/rows.ts';
-import { ledgerRow, sale } from '../testing/operations.ts';
+import { AKUA, LATER, ledgerRow, sale } from '../testing/operations.ts';
 
 const changeSale = (change: () => object) => () => save(cloud.cloud, 'sales', { id: 'sold', ...change() });
 
@@ -20,8 +20,16 @@ test.each<[string, () => unknown, RegExp | null]>([
     () => save(cloud.cloud, 'credit_transactions', { id: 'paid', visit_id: null }),
     /, Yaw Darko: ₵5.00 less in "Van \+ collected"$/,
   ],
+  [
+    'risen, as by an order that is said to have been delivered then',
+    () => {
+      const deliveredAt = cloud.cloud.db.get('sales', 'order')?.placed_at;
+      save(cloud.cloud, 'sales', { id: 'order', fulfillment_status: 'delivered', source: { deliveredAt } });
+    },
+    /, Akosua Mensah: ₵64.00 more in orders delivered$/,
+  ],
 ])('a figure that has %s after the month was read, by whatever row', async (_, change, told) => {
-  await cashier.push(sale('sold', 5));
+  await cashier.push(sale('sold', 5), sale('order', 2, { ...AKUA, ...LATER }));
   await rep.push(visit('visit'), ledgerRow('payment', -500, { id: 'paid', visit_id: 'visit' }));
   const today = new Date(ago(0));
   const daysLeft = (Date.UTC(today.getUTCFullYear(), today.getUTCMonth() + 1, 2, 13) - today.getTime()) / DAY_MS;

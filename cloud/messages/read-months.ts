@@ -6,7 +6,7 @@ import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { hasStood } from '#lib/trade/field/dated-money-sql.ts';
+import { datedMoneySql, hasStood, inDays } from '#lib/trade/field/dated-money-sql.ts';
 import { SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -25,6 +25,7 @@ const MONEY = {
   takings_cents: 'in "Van + collected"',
   booked_cents: 'booked',
   sold_cents: 'in sales by cashier',
+  delivered_cents: 'in orders delivered',
 };
 
 const COUNTS = { visits: 'visit', productive: 'productive visit', days: 'working day', customers: 'new customer' };
@@ -35,6 +36,10 @@ type Figure = keyof typeof MONEY | keyof typeof COUNTS;
 const BY_PERSON: Partial<Record<Figure, string>> = {
   sold_cents: `SELECT s.cashier_id AS person, total(${SOLD_CENTS}) AS figure FROM sales s
     WHERE s.store_id = ?1 AND s.placed_at >= ?2 AND s.placed_at < ?3 AND ${hasStood('?3')} GROUP BY 1`,
+  // Goals of products count them by that day. Those of a visit are in its seller's takings.
+  delivered_cents: `SELECT s.cashier_id AS person, total(money.cents) AS figure
+    FROM (${datedMoneySql({ store: '?1', sale: 's.visit_id IS NULL', entry: 'TRUE', ...inDays('?2', '?3') }, 'van')}) money
+    JOIN sales s ON s.id = money.saleId WHERE money.bookedAt IS NOT NULL GROUP BY 1`,
   days: `SELECT agent_user_id AS person, count(DISTINCT date(checkin_at)) AS figure FROM agent_duty_sessions
     WHERE store_id = ? AND checkin_at >= ? AND checkin_at < ? AND deleted_at IS NULL GROUP BY 1`,
   customers: `SELECT created_by AS person, count(*) AS figure FROM customers
