@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
@@ -356,6 +357,8 @@ const DECIDED = [
   "₵50.00 off Akua Donkor's account",
   'void #SOLD, ₵32.00',
   'sale #AGREED, ₵32.00',
+  'sale #CHEAP, ₵1.00',
+  'sale #NOBODY, ₵32.00',
 ];
 
 test.each([
@@ -376,6 +379,8 @@ test.each([
     ledgerRow('adjustment', -5000, made),
     sale('sold', 1, { payment_status: 'cancelled' }),
     { ...row, payload: { ...payload, items: payload.items.map((line) => ({ ...line, ...agreed })) } },
+    sale('cheap', 1, { ...made, total_cents: 100 }),
+    saleOnAccount('nobody', 1, { ...made, customer_id: newSyncUuid() }),
   ].map((each) => ({ ...each, outbox_author_token, client_timestamp: made.created_at }));
   await cloud.advanceClock(HOUR_MS);
   const sender = await signIn(other);

@@ -12,7 +12,9 @@ import { displayName, isReadAbout } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
+import { isOwedByUnknown } from '../../sales/account-debts.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
+import { linesOf } from '../../sales/lines.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { explainTaken } from '../../sales/taken-for-orders.ts';
@@ -201,10 +203,19 @@ export const isDecision = (authored: AuthoredOperation): boolean => {
   return [sent, asRecord(sent.metadata)].some((said) => DECIDED.some((name) => said[name]));
 };
 
+/** It was too cheap, or nobody who is here owes it: its seller is asked. */
+function isAskedAbout(authored: AuthoredOperation): boolean {
+  const { cloud, entityType } = authored;
+  if (entityType !== 'transactions') return false;
+  const saleId = rowIdOf({ ...authored, payload: sentRowOf(authored) });
+  const isCheap = ({ id }: Row<'transaction_items'>) => cloud.db.get('unapproved_prices', id)?.is_old === 0;
+  return linesOf(cloud, saleId).some(isCheap) || isOwedByUnknown(cloud, saleId);
+}
+
 /**
  * Whether a colleague sends in somebody's name what that person would know best: all that counts as the owner's, of which
- * nobody else reads, and of others what not everybody who sells may do, or a price that they agreed to themselves. While their
- * work waits on a shared till, whoever can read its storage could do that as them, and say that it was before they left.
+ * nobody else reads, and of others what not everybody who sells may do, a price that they agreed to themselves, or what others
+ * would ask them about. While their work waits on a shared till, whoever can read its storage could do that as them, and say that it was before they left.
  */
 export function isForAuthorToRead(authored: AuthoredOperation, sender: Actor, needed: NeededRight | null): boolean {
   const { cloud, actor, payload } = authored;
@@ -213,7 +224,7 @@ export function isForAuthorToRead(authored: AuthoredOperation, sender: Actor, ne
   const isOwnPrice = ({ price_source, agreed_approver_user_id }: JsonRecord) =>
     price_source === 'agreed' && agreed_approver_user_id === actor.userId;
   const isForAll = !needed || SALE_RIGHTS.some((right) => needed.includes(right));
-  return !isForAll || isDecision(authored) || asRecords(payload.items).some(isOwnPrice);
+  return !isForAll || isDecision(authored) || asRecords(payload.items).some(isOwnPrice) || isAskedAbout(authored);
 }
 
 /** Call with what `sender` has sent as a colleague's. It is their own where that colleague could not sell any more. */
