@@ -203,13 +203,15 @@ export const isDecision = (authored: AuthoredOperation): boolean => {
   return [sent, asRecord(sent.metadata)].some((said) => DECIDED.some((name) => said[name]));
 };
 
-/** It was too cheap, or nobody who is here owes it: its seller is asked. */
+/** Cash of their visits and fees for delivery are expected from them, and so is an answer where goods were too cheap or nobody owes them. */
 function isAskedAbout(authored: AuthoredOperation): boolean {
-  const { cloud, entityType } = authored;
+  const { cloud, actor, entityType } = authored;
+  const { id, visit_id, delivery_payment_status } = entryOf(authored);
+  const isOnVisit = cloud.db.get('agent_visits', firstText(visit_id))?.agent_user_id === actor.userId;
+  if (isOnVisit || delivery_payment_status === 'collected') return true;
   if (entityType !== 'transactions') return false;
-  const saleId = rowIdOf({ ...authored, payload: sentRowOf(authored) });
-  const isCheap = ({ id }: Row<'transaction_items'>) => cloud.db.get('unapproved_prices', id)?.is_old === 0;
-  return linesOf(cloud, saleId).some(isCheap) || isOwedByUnknown(cloud, saleId);
+  const isCheap = (line: Row<'transaction_items'>) => cloud.db.get('unapproved_prices', line.id)?.is_old === 0;
+  return linesOf(cloud, String(id)).some(isCheap) || isOwedByUnknown(cloud, String(id));
 }
 
 /**

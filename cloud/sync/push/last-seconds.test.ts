@@ -1,0 +1,35 @@
+// What waits on a shared till as somebody signs out is sent by whoever works there next, who could have written it.
+import { expect, test } from 'vitest';
+import { SECOND_MS } from '#lib/time.ts';
+import { ago, cashier, cloud, messages, rep, visit } from '#tests/adum.ts';
+import { AKUA, AT_DOOR, change, ledgerRow, sale } from '../../testing/operations.ts';
+
+const FEE = { shipping_cents: 500, delivery_settlement: 'on_delivery' };
+
+test.each([
+  ['sold at the counter, which is no news to them', (created_at: string) => sale('sold', 50, { created_at }), 0],
+  ['sold on a visit', (created_at: string) => sale('sold', 50, { ...AKUA, created_at, visit_id: 'visit' }), 1],
+  [
+    'been paid for a debt on a visit',
+    (created_at: string) => ledgerRow('payment', -160_000, { created_at, visit_id: 'visit' }),
+    1,
+  ],
+  ['been paid at the door', () => sale('order', 1, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }), 1],
+  ['collected a fee', () => change('order', { ...FEE, delivery_payment_status: 'collected' }), 1],
+])('a Sales Rep reads whose cash they are said to have: %s', async (_, rowAt, told) => {
+  const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  const { outbox_author_token } = await colleague.succeed('POST', '/sync/schema-handshake', {});
+  await colleague.push(visit('visit'), sale('order', 1, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }));
+  await colleague.pull();
+  await cloud.advanceClock(15 * SECOND_MS);
+  const at = ago(0);
+  await cloud.advanceClock(5 * SECOND_MS);
+  await colleague.succeed('POST', '/auth/logout', {});
+  await cloud.advanceClock(60 * SECOND_MS);
+
+  const next = await cloud.signIn('akosua', 'adum', cashier.deviceId);
+  await next.succeed('POST', '/sync/schema-handshake', {});
+  const proof = { outbox_author_token, queued_at: at, client_timestamp: at };
+  expect(await next.push({ ...rowAt(at), ...proof })).toMatchObject([{ success: true }]);
+  expect((await messages(rep)).filter(({ type }) => type === 'named_sales')).toHaveLength(told);
+});
