@@ -87,16 +87,12 @@ const leastPrices = (cloud: Cloud, times: Times, couponShare: number): Prices =>
   },
 });
 
-/**
- * What is not sold in this unit, or not in such parts of it, has no price by it, nor if less left the shelf than such packs
- * hold. Its till may not have heard of that.
- */
-function wasSold(cloud: Cloud, store_id: string, [unit, line]: [Unit, Line], times: Times): boolean {
+/** What is not sold in this unit has no price by it. Its till may not have heard of that. */
+function wasSold(cloud: Cloud, store_id: string, unit: Unit, times: Times, isMeant = (_: Unit) => true): boolean {
   const { product_id, uom_id } = unit;
   const own = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
   const isOffered = (then: Unit | undefined) =>
-    Boolean(then && !then.deleted_at && then.allow_selling && then.pos_enabled && isOfSize(line, then)) &&
-    isEnoughOfUnit(then, line.quantity);
+    Boolean(then && !then.deleted_at && then.allow_selling && then.pos_enabled && isMeant(then));
   const isHere = (then: typeof own) => then?.is_active !== 0;
   if (isOffered(unit) && isHere(own)) return true;
   return (
@@ -108,18 +104,23 @@ function wasSold(cloud: Cloud, store_id: string, [unit, line]: [Unit, Line], tim
 function chargeOf(cloud: Cloud, sale: Transaction, line: Line, prices: Prices): number {
   const product = cloud.db.get('products', line.product_id);
   if (!product) return 0;
+  const isSold = (unit: Unit, isMeant?: (then: Unit) => boolean) =>
+    wasSold(cloud, sale.store_id, unit, prices.times, isMeant);
   // A unit that was taken away and given anew has two rows.
-  const unitsOf = (uom_id: string | null) =>
-    uom_id
-      ? once(product, `units ${uom_id}`, () => cloud.db.where('product_uom_stacks', { product_id: product.id, uom_id }))
-      : [];
-  const packs = unitsOf(line.selected_uom_id).filter((unit) =>
-    wasSold(cloud, sale.store_id, [unit, line], prices.times),
-  );
+  const units = once(product, 'units', () => cloud.db.where('product_uom_stacks', { product_id: product.id }));
+  // Nor has it a price by packs that hold more than left the shelf, or of which it is only a part.
+  const isMeant = (then: Unit) => isOfSize(line, then) && isEnoughOfUnit(then, line.quantity);
+  const packs = units.filter((unit) => unit.uom_id === line.selected_uom_id && isSold(unit, isMeant));
   if (packs.length > 0)
     return line.quantity * Math.min(...packs.map((unit) => prices.of({ sale, product, unit, packs: line })));
-  const base = unitsOf(product.base_uom_id).find(({ deleted_at }) => !deleted_at);
-  return baseOf(line) * prices.of({ sale, product, unit: base });
+  const base = units.find(({ uom_id, deleted_at }) => uom_id === product.base_uom_id && !deleted_at);
+  // Nobody keeps up the price of a single one where only packs are sold.
+  const others = base && !isSold(base) ? units.filter((unit) => isSold(unit)) : [];
+  const ofPacks = others.map((unit) => {
+    const size = unit.conversion_factor || 1;
+    return prices.of({ sale, product, unit, packs: { ...line, quantity: 1, base_quantity: size } }) / size;
+  });
+  return baseOf(line) * (ofPacks.length > 0 ? Math.min(...ofPacks) : prices.of({ sale, product, unit: base }));
 }
 
 /** Why a sale is judged. */

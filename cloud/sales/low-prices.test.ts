@@ -203,6 +203,23 @@ test.each([
   expect(await soldTooCheap('heard', 'offline', 'sold again')).toEqual(['heard']);
 });
 
+test('goods that are sold in packs alone cost what these do, though somebody says that they were single ones', async () => {
+  const units = await cloud.rows('product_uom_stacks', { product_id: RICE });
+  const [bag, ...packs] = units.sort((a, b) => a.conversion_factor - b.conversion_factor);
+  for (const { id, conversion_factor } of packs)
+    await edit(manager, 'product_uom_stacks', id, { sell_price_cents: 4000 * conversion_factor });
+  await rep.pull();
+  await pass(50);
+  await edit(manager, 'product_uom_stacks', bag.id, { allow_selling: false });
+  await pass(1);
+  await cashier.pull();
+  await cashier.push(sale('known', 10), sale('a part', 5));
+  await rep.push(sale('offline', 10));
+  await edit(manager, 'product_uom_stacks', bag.id, { allow_selling: true });
+  await cashier.push(sale('sold again', 10));
+  expect(await soldTooCheap('known', 'a part', 'offline', 'sold again')).toEqual(['known', 'a part']);
+});
+
 test('a price by the pack is none for a part of it, nor for fewer than are sold at once', async () => {
   const units = await cloud.rows('global_units');
   const unitId = (name: string) => units.find((unit) => unit.name === name).id;
