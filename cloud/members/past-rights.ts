@@ -32,6 +32,12 @@ export function heldBy(cloud: Cloud, member: Member): (atMs: number) => Held {
   };
 }
 
+/** Anybody can join by an outlet's code, under any name. Until they are given a job there is no work of theirs. */
+export const hasEverHadJob = (cloud: Cloud, member: Member): boolean =>
+  [heldNow(cloud, member), ...cloud.db.where('past_rights', { member_id: member.id })].some(
+    ({ rights }) => textList(rights).length > 0,
+  );
+
 /** Whatever changes the rights of members runs in here. */
 export function changingRights<Result>(cloud: Cloud, memberIds: string[], change: () => Result): Result {
   const read = () =>

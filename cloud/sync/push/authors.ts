@@ -8,7 +8,7 @@ import { save } from '../../core/rows.ts';
 import { digest, hasExpired, narrowToken, readNarrowed, readToken, signToken } from '../../core/signing.ts';
 import { denialOf, deviceKeyOf, isBlockedAt, isSameBusiness } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
-import { heldBy } from '../../members/past-rights.ts';
+import { hasEverHadJob, heldBy } from '../../members/past-rights.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { judgedMsOf } from './made-at.ts';
 import { type AuthoredOperation, namedOutletId, type Operation, requestHash, waitFor } from './operation.ts';
@@ -129,10 +129,10 @@ type Job = Pick<Actor, 'store' | 'member'> & { heldAt: ReturnType<typeof heldBy>
  */
 export function workerOf({ cloud, actor }: AuthoredOperation, named: unknown): string {
   const userId = firstText(named) ?? actor.userId;
+  if (userId === actor.userId || can(actor, 'sales:read_all')) return userId;
+  const member = membershipOf(cloud, actor.store.id, userId);
   const mayBeBy =
-    userId === actor.userId ||
-    can(actor, 'sales:read_all') ||
-    hasSignedInOn(cloud, cloud.deviceKey, userId, actor.store.id);
+    member && hasSignedInOn(cloud, cloud.deviceKey, userId, actor.store.id) && hasEverHadJob(cloud, member);
   return mayBeBy ? userId : actor.userId;
 }
 
