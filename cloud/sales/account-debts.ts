@@ -192,7 +192,7 @@ export const paidOrdersOf = (cloud: Cloud, customer_id: string): string[] => [
 ];
 
 /** Its debt may be here, but nobody can be asked for it until its customer has come. */
-export function isOwedByUnknown(cloud: Cloud, saleId: string): boolean {
+function isOwedByUnknown(cloud: Cloud, saleId: string): boolean {
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
   if (!sale || !tender?.account_cents || sale.buyer_payment_status === 'paid') return false;
   return mayHaveAccount(cloud, sale.customer_id) && !accountHolderOf(cloud, sale);

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { SECOND_MS } from '#lib/time.ts';
 import { ago, cashier, cloud, messages, rep, visit } from '#tests/adum.ts';
-import { AKUA, AT_DOOR, change, ledgerRow, sale } from '../../testing/operations.ts';
+import { AKUA, AT_DOOR, change, ledgerRow, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const FEE = { shipping_cents: 500, delivery_settlement: 'on_delivery' };
 
@@ -15,8 +15,10 @@ test.each([
     1,
   ],
   ['been paid at the door', () => sale('order', 1, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }), 1],
+  ['sold on account', (created_at: string) => saleOnAccount('sold', 50, { created_at }), 1],
+  ['packed an order, which the sender may not', () => change('order', { fulfillment_status: 'packed' }), 1],
   ['collected a fee', () => change('order', { ...FEE, delivery_payment_status: 'collected' }), 1],
-])('a Sales Rep reads whose cash they are said to have: %s', async (_, rowAt, told) => {
+])('whoever has just signed out reads what they would be asked about: %s', async (_, rowAt, told) => {
   const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
   const { outbox_author_token } = await colleague.succeed('POST', '/sync/schema-handshake', {});
   await colleague.push(visit('visit'), sale('order', 1, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }));

@@ -4,7 +4,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, asRecords, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
@@ -12,13 +12,20 @@ import { displayName, isReadAbout } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
-import { isOwedByUnknown } from '../../sales/account-debts.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { linesOf } from '../../sales/lines.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { explainTaken } from '../../sales/taken-for-orders.ts';
-import { type AuthoredOperation, type NeededRight, rowIdOf, SALE_RIGHTS, sentIdOf, sentRowOf } from './operation.ts';
+import {
+  type AuthoredOperation,
+  mayDo,
+  type NeededRight,
+  rowIdOf,
+  SALE_RIGHTS,
+  sentIdOf,
+  sentRowOf,
+} from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 
 /** A row may name no more than it changes, so its amount is read from what stands here. */
@@ -203,30 +210,31 @@ export const isDecision = (authored: AuthoredOperation): boolean => {
   return [sent, asRecord(sent.metadata)].some((said) => DECIDED.some((name) => said[name]));
 };
 
-/** Cash of their visits and fees for delivery are expected from them, and so is an answer where goods were too cheap or nobody owes them. */
+/** Cash of their visits and fees for delivery are expected from them, and so is an answer about debts, and goods that were cheap. */
 function isAskedAbout(authored: AuthoredOperation): boolean {
   const { cloud, actor, entityType } = authored;
   const { id, visit_id, delivery_payment_status } = entryOf(authored);
   const isOnVisit = cloud.db.get('agent_visits', firstText(visit_id))?.agent_user_id === actor.userId;
   if (isOnVisit || delivery_payment_status === 'collected') return true;
   if (entityType !== 'transactions') return false;
-  const isCheap = (line: Row<'transaction_items'>) => cloud.db.get('unapproved_prices', line.id)?.is_old === 0;
-  return linesOf(cloud, String(id)).some(isCheap) || isOwedByUnknown(cloud, String(id));
+  const isCheap = (line: Row<'transaction_items'>) =>
+    line.price_source === 'agreed' || cloud.db.get('unapproved_prices', line.id)?.is_old === 0;
+  const isOwed = Boolean(cloud.db.get('sale_tenders', String(id))?.debts_due_at);
+  return isOwed || linesOf(cloud, String(id)).some(isCheap);
 }
 
 /**
  * Whether a colleague sends in somebody's name what that person would know best: all that counts as the owner's, of which
- * nobody else reads, and of others what not everybody who sells may do, a price that they agreed to themselves, or what others
- * would ask them about. While their work waits on a shared till, whoever can read its storage could do that as them, and say that it was before they left.
+ * nobody else reads, and of others what not everybody who sells may do, nor the sender, or what they would be asked about. While
+ * their work waits on a shared till, whoever can read its storage could do that as them, and say that it was before they left.
  */
 export function isForAuthorToRead(authored: AuthoredOperation, sender: Actor, needed: NeededRight | null): boolean {
-  const { cloud, actor, payload } = authored;
+  const { cloud, actor } = authored;
   if (actor.userId === sender.userId) return false;
   if (!isReadAbout(cloud, actor.store.id, actor.userId)) return true;
-  const isOwnPrice = ({ price_source, agreed_approver_user_id }: JsonRecord) =>
-    price_source === 'agreed' && agreed_approver_user_id === actor.userId;
-  const isForAll = !needed || SALE_RIGHTS.some((right) => needed.includes(right));
-  return !isForAll || isDecision(authored) || asRecords(payload.items).some(isOwnPrice) || isAskedAbout(authored);
+  const isForBoth =
+    !needed || (SALE_RIGHTS.some((right) => needed.includes(right)) && mayDo({ ...authored, actor: sender }, needed));
+  return !isForBoth || isDecision(authored) || isAskedAbout(authored);
 }
 
 /** Call with what `sender` has sent as a colleague's. It is their own where that colleague could not sell any more. */
