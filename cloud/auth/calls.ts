@@ -95,7 +95,10 @@ export const signInCalls = {
   },
   'POST /auth/logout': {
     about: "Ends the session of the refresh token, without one the bearer's. It never fails.",
-    body: { refresh_token: maybe(text) },
+    body: {
+      refresh_token: maybe(text),
+      has_unsent: note(maybe(flag), 'false: nothing that its user has done waits on the device'),
+    },
   },
   'POST /auth/check-phone': { body: { phone }, reply: { available: flag } },
   'POST /auth/send-otp': {

@@ -125,7 +125,9 @@ export const signInRoutes = described(signInCalls, {
 
   'POST /auth/logout': open(({ cloud, body, header }) => {
     const own = sessionIdOf(cloud, 'access', bearerOf(header('Authorization')));
-    endSession(cloud, body.refresh_token ? sessionIdOf(cloud, 'refresh', body.refresh_token) : own);
+    const id = body.refresh_token ? sessionIdOf(cloud, 'refresh', body.refresh_token) : own;
+    endSession(cloud, id);
+    if (body.has_unsent === false && cloud.db.get('sessions', id)) save(cloud, 'sessions', { id, left_nothing: 1 });
   }),
 
   'POST /auth/check-phone': open(({ cloud, body }) => ({ available: !isPhoneTaken(cloud, requirePhone(body)) })),

@@ -37,6 +37,7 @@ export const sessions = table({
   generation: integer.default(1),
   refreshed_at: time,
   revoked_at: time.orNull,
+  left_nothing: flag.default(0), // as it ended, nothing of its user's waited on the device
 });
 
 /** Where a member has entered their passcode, and since when. */

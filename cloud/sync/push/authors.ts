@@ -68,8 +68,8 @@ function readAuthorToken(cloud: Cloud, caller: Actor, operation: Operation, made
 
 /**
  * Whether a colleague has sent as somebody's what was made after they had signed out there, or while they were still signed
- * in: another's page ends that before it sends anything. A till forgets the token of whoever signs out, as soon as nothing of
- * theirs waits. Somebody else may have kept a copy, or they have signed in there again without a network.
+ * in: another's page ends that before it sends anything. Nor is it theirs if nothing waited as they signed out: their till
+ * then forgets their token, but somebody else may have kept a copy, or they have signed in there again without a network.
  */
 export function isMadeInAbsence(cloud: Cloud, caller: Actor, authored: AuthoredOperation): boolean {
   if (authored.actor.userId === caller.userId) return false;
@@ -77,6 +77,7 @@ export function isMadeInAbsence(cloud: Cloud, caller: Actor, authored: AuthoredO
   const session = cloud.db.get('sessions', firstText(claims?.sid));
   // What the cloud had taken before it was set back to a backup may be of a session that has come back with that.
   if (!session || (claims?.row && !session.revoked_at)) return false;
+  if (session.left_nothing && !claims?.row) return true;
   return judgedMsOf(cloud, authored, caller.store.id) > (parseTimeMs(session.revoked_at) ?? -Infinity);
 }
 

@@ -8,6 +8,12 @@ const FEE = { shipping_cents: 500, delivery_settlement: 'on_delivery' };
 
 test.each([
   ['sold at the counter, which is no news to them', (created_at: string) => sale('sold', 50, { created_at }), 0],
+  [
+    'sold at the counter, though nothing waited there',
+    (created_at: string) => sale('sold', 50, { created_at }),
+    1,
+    false,
+  ],
   ['sold on a visit', (created_at: string) => sale('sold', 50, { ...AKUA, created_at, visit_id: 'visit' }), 1],
   [
     'been paid for a debt on a visit',
@@ -18,20 +24,23 @@ test.each([
   ['sold on account', (created_at: string) => saleOnAccount('sold', 50, { created_at }), 1],
   ['packed an order, which the sender may not', () => change('order', { fulfillment_status: 'packed' }), 1],
   ['collected a fee', () => change('order', { ...FEE, delivery_payment_status: 'collected' }), 1],
-])('whoever has just signed out reads what they would be asked about: %s', async (_, rowAt, told) => {
-  const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
-  const { outbox_author_token } = await colleague.succeed('POST', '/sync/schema-handshake', {});
-  await colleague.push(visit('visit'), sale('order', 1, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }));
-  await colleague.pull();
-  await cloud.advanceClock(15 * SECOND_MS);
-  const at = ago(0);
-  await cloud.advanceClock(5 * SECOND_MS);
-  await colleague.succeed('POST', '/auth/logout', {});
-  await cloud.advanceClock(60 * SECOND_MS);
+])(
+  'whoever has just signed out reads what they would be asked about: %s',
+  async (_, rowAt, told, has_unsent?: boolean) => {
+    const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+    const { outbox_author_token } = await colleague.succeed('POST', '/sync/schema-handshake', {});
+    await colleague.push(visit('visit'), sale('order', 1, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }));
+    await colleague.pull();
+    await cloud.advanceClock(15 * SECOND_MS);
+    const at = ago(0);
+    await cloud.advanceClock(5 * SECOND_MS);
+    await colleague.succeed('POST', '/auth/logout', { has_unsent });
+    await cloud.advanceClock(60 * SECOND_MS);
 
-  const next = await cloud.signIn('akosua', 'adum', cashier.deviceId);
-  await next.succeed('POST', '/sync/schema-handshake', {});
-  const proof = { outbox_author_token, queued_at: at, client_timestamp: at };
-  expect(await next.push({ ...rowAt(at), ...proof })).toMatchObject([{ success: true }]);
-  expect((await messages(rep)).filter(({ type }) => type === 'named_sales')).toHaveLength(told);
-});
+    const next = await cloud.signIn('akosua', 'adum', cashier.deviceId);
+    await next.succeed('POST', '/sync/schema-handshake', {});
+    const proof = { outbox_author_token, queued_at: at, client_timestamp: at };
+    expect(await next.push({ ...rowAt(at), ...proof })).toMatchObject([{ success: true }]);
+    expect((await messages(rep)).filter(({ type }) => type === 'named_sales')).toHaveLength(told);
+  },
+);

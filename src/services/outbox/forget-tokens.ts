@@ -8,7 +8,7 @@ import { SQL_DONE_WITH } from './overtaking.ts';
 import { countOutboxRows } from './queries.ts';
 import { SQL_OPEN } from './rules.ts';
 
-const hasWork = async (userId: string): Promise<boolean> =>
+export const hasWork = async (userId: string): Promise<boolean> =>
   (await countOutboxRows(`created_by_user_id = ? AND ${SQL_OPEN}`, [userId])) > 0;
 
 export async function forgetNeedlessAuthorTokens(): Promise<void> {

@@ -136,11 +136,24 @@ export async function switchStoreContext(
   return reply ?? null;
 }
 
-/** Ends a session at the server. The request outlives a page that is closing. */
-export async function revokeServerSession(token?: string | null, refreshToken?: string | null): Promise<void> {
+/** Fetched here, as the sign-in screen needs none of it. */
+const hasWork = async (userId: string) => (await import('#services/outbox/forget-tokens.ts')).hasWork(userId);
+
+/**
+ * Ends a session at the server. The request outlives a page that is closing. `userId`: who has worked here until now, so that
+ * nobody else can send something as theirs.
+ */
+export async function revokeServerSession(
+  token?: string | null,
+  refreshToken?: string | null,
+  userId?: string | null,
+): Promise<void> {
+  const has_unsent = userId
+    ? await attempt('[AuthService] Could not look into the outbox', () => hasWork(userId))
+    : null;
   await apiClient.post(
     '/auth/logout',
-    refreshToken ? { refresh_token: refreshToken } : undefined,
+    { refresh_token: refreshToken ?? undefined, has_unsent: has_unsent ?? undefined },
     token ? { Authorization: `Bearer ${token}` } : undefined,
     { ...HANDLES_ITS_OWN_401, keepalive: true },
   );

@@ -4,7 +4,7 @@ import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { useAuthStore } from '#state/auth-store.ts';
-import type { SessionEndCause } from '../hooks.ts';
+import type { SessionEnd, SessionEndCause } from '../hooks.ts';
 import { clearSessionPolicyActivity } from './activity.ts';
 import { revokeServerSession } from './server-session.ts';
 import { clearSessionStateOnLogout, describeSessionEnd, SIGNED_OUT } from './session-cleanup.ts';
@@ -14,11 +14,11 @@ import { failureText, trackedAction } from './tracked-action.ts';
 /** After this the request continues in the background, so a slow network delays neither the next cashier nor a quit. */
 const REVOKE_WAIT_MS = 1.5 * SECOND_MS;
 
-async function revokeStoredSession(): Promise<void> {
+async function revokeStoredSession({ userId }: SessionEnd): Promise<void> {
   const { token, refreshToken } = await readTokens();
   if (!(token || refreshToken) || !(await isOnline())) return;
   const revoking = attempt('[AuthService] Server logout unavailable; clearing local session', () =>
-    revokeServerSession(token, refreshToken),
+    revokeServerSession(token, refreshToken, userId),
   );
   await withTimeoutOr(revoking, REVOKE_WAIT_MS, undefined);
 }
@@ -30,7 +30,7 @@ const forgetTokens = async () => (await import('#services/outbox/forget-tokens.t
 export function logout(cause: SessionEndCause = 'logout'): Promise<void> {
   return trackedAction(async () => {
     const end = await describeSessionEnd(cause);
-    await revokeStoredSession();
+    await revokeStoredSession(end);
     await secureStorage.clear();
     clearSessionPolicyActivity();
     useAuthStore.setState({ ...SIGNED_OUT, deviceAuthStatus: null });

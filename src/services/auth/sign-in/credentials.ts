@@ -55,16 +55,15 @@ interface SharedTillMembers {
 export async function storeAuthData(reply: LoginResponse, { loginPhone }: { loginPhone?: string } = {}): Promise<void> {
   const previousUserId = await secureStorage.getUserId();
   const previous = await readTokens();
-  if (previousUserId && previousUserId !== reply.user.id) {
-    await clearSessionStateForUserSwitch(previousUserId, reply.user.id);
-  }
+  const leavingId = previousUserId === reply.user.id ? null : previousUserId;
+  if (leavingId) await clearSessionStateForUserSwitch(leavingId, reply.user.id);
   invalidateUserStoresCache();
   await secureStorage.clearLegacyGlobalStoreId();
   await Promise.all([storeTokens(reply), storeIdentity(reply.user)]);
 
   if (previous.refreshToken && previous.refreshToken !== firstText(reply.refresh_token)) {
     void attempt('[AuthService] Superseded session revocation unavailable', () =>
-      revokeServerSession(previous.token, previous.refreshToken),
+      revokeServerSession(previous.token, previous.refreshToken, leavingId),
     );
   }
   await attempt('[AuthService] Failed to save user to local DB:', () =>
