@@ -1,8 +1,8 @@
 // What waits on a shared till as somebody signs out is sent by whoever works there next, who could have written it.
 import { expect, test } from 'vitest';
 import { SECOND_MS } from '#lib/time.ts';
-import { ago, cashier, cloud, messages, rep, visit } from '#tests/adum.ts';
-import { AKUA, AT_DOOR, change, ledgerRow, sale, saleOnAccount } from '../../testing/operations.ts';
+import { ago, cashier, cloud, manager, messages, rep, visit } from '#tests/adum.ts';
+import { AKUA, AT_DOOR, change, LATER, ledgerRow, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const FEE = { shipping_cents: 500, delivery_settlement: 'on_delivery' };
 
@@ -24,9 +24,12 @@ test.each([
   ['sold on account', (created_at: string) => saleOnAccount('sold', 50, { created_at }), 1],
   ['packed an order, which the sender may not', () => change('order', { fulfillment_status: 'packed' }), 1],
   ['collected a fee', () => change('order', { ...FEE, delivery_payment_status: 'collected' }), 1],
+  ['collected more of a fee that somebody else has', () => change('paid', { shipping_cents: 5000 }), 1],
 ])(
   'whoever has just signed out reads what they would be asked about: %s',
   async (_, rowAt, told, has_unsent?: boolean) => {
+    const collected = change('paid', { ...FEE, delivery_payment_status: 'collected' });
+    await manager.push(sale('paid', 1, { ...LATER, ...AKUA }), collected);
     const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
     const { outbox_author_token } = await colleague.succeed('POST', '/sync/schema-handshake', {});
     await colleague.push(visit('visit'), sale('order', 1, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }));

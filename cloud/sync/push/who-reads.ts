@@ -1,6 +1,7 @@
 // Who reads of an upload beside its sender: those who run the outlet, and whoever is named in it.
 
 import { formatCurrency } from '#lib/money.ts';
+import { feesTaken } from '#lib/trade/money/delivery-fees.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
@@ -210,12 +211,20 @@ export const isDecision = (authored: AuthoredOperation): boolean => {
   return [sent, asRecord(sent.metadata)].some((said) => DECIDED.some((name) => said[name]));
 };
 
+/** What an order is said to have got from them, or given back, by whatever this changes of its fee. */
+function isFeeTaken(authored: AuthoredOperation): boolean {
+  const { shipping_cents, delivery_payment_status } = sentRowOf(authored);
+  if (shipping_cents == null && delivery_payment_status == null) return false;
+  const order = authored.cloud.db.get('transactions', saleIdOf(authored));
+  return feesTaken(order?.metadata).some(({ by }) => by === authored.actor.userId);
+}
+
 /** Cash of their visits and fees for delivery are expected from them, and so is an answer about debts, and goods that were cheap. */
 function isAskedAbout(authored: AuthoredOperation): boolean {
   const { cloud, actor, entityType } = authored;
-  const { id, visit_id, delivery_payment_status } = entryOf(authored);
+  const { id, visit_id } = entryOf(authored);
   const isOnVisit = cloud.db.get('agent_visits', firstText(visit_id))?.agent_user_id === actor.userId;
-  if (isOnVisit || delivery_payment_status === 'collected') return true;
+  if (isOnVisit || isFeeTaken(authored)) return true;
   if (entityType !== 'transactions') return false;
   const isCheap = (line: Row<'transaction_items'>) =>
     line.price_source === 'agreed' || cloud.db.get('unapproved_prices', line.id)?.is_old === 0;
