@@ -74,8 +74,9 @@ function readList({ items }: JsonRecord): Read {
 /** By whatever of these people and things are called in a line. */
 const IS_NAME = /(name|phone|email|number|ref|reference|code|label|unit|abbreviation|sku)$/i;
 
-/** Two names would read alike. Phones add some of them to a number that is copied. */
-const UNSEEN = /[\p{Cf}\p{Default_Ignorable_Code_Point}]+/gu;
+/** Two names would read alike. Phones add some of them to a number that is copied, and join pictures by others. */
+const JOINS_PICTURE = /(?<=\p{Extended_Pictographic}|\p{Emoji_Modifier}|\uFE0F)(?:\u200D|\uFE0F)/u;
+const UNSEEN = new RegExp(`(?!${JOINS_PICTURE.source})[\\p{Cf}\\p{Default_Ignorable_Code_Point}]`, 'gu');
 
 /** In a message about what somebody has done, a name of a thousand lines would hide what stands below it. */
 export const inOneLine = (text: string): string =>
