@@ -164,10 +164,10 @@ export const pricesInWords: InWords = (cloud, sent, currency) => {
   return old > 0 ? [...cheap, `sold at old prices, which were ${formatCurrency(old, currency)} lower`] : cheap;
 };
 
-/** What the report of losses names of a product since the day before `since`. */
+/** What the report of losses names of a product between the two. A count that is typed anew is dated as it began. */
 const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost FROM inventory_adjustments m
-  WHERE m.product_id = ? AND m.created_at >= ? AND m.created_at < ? AND ${IS_LOSS}
-  GROUP BY ${ONE_CHANGE_SQL} HAVING lost > 0)`;
+  WHERE m.product_id = @product_id AND m.created_at >= @since AND m.created_at < @typedUntil AND ${IS_LOSS}
+  GROUP BY ${ONE_CHANGE_SQL} HAVING lost > 0 AND min(m.created_at) < @until)`;
 
 /** By a sale that a till had kept to itself losses fall, and rise again as its goods come back. Nobody has read of them in between. */
 export const isJustHeard = (cloud: Cloud, id: string, withinMs = HOUR_MS): boolean => {
@@ -193,12 +193,14 @@ export function withLossesTold(
   const movedAt = isSold || isSoldAndBack ? null : firstText(created_at);
   const store = movedAt ? cloud.db.get('stores', storeId) : undefined;
   const until = store && monthBegan(cloud, store);
-  if (!movedAt || !until || movedAt >= until) return move();
+  const typedUntil = until && toIso(Date.parse(until) + HOUR_MS);
+  if (!movedAt || !typedUntil || movedAt >= typedUntil) return move();
   const since = toIso((parseTimeMs(movedAt) ?? 0) - DAY_MS);
-  const lost = () => cloud.db.number(LOST, product_id, since, until);
+  const lost = () => cloud.db.number(LOST, { product_id, since, typedUntil, until });
   const before = lost();
   const moved = move();
-  const { id: record_id, created_at: at } = moved;
+  const record_id = moved.id;
+  const at = moved.created_at < until ? moved.created_at : toIso(Date.parse(until) - 1);
   const figure = { kind: 'earlier_losses', record_id, store_id: storeId, at, by: cloud.userId };
   noteFigure(cloud, { ...figure, amount: lost() - before });
   return moved;
