@@ -7,10 +7,11 @@ test.each([
   ['a manager on a device on which he has never worked', 'kwabena', () => newDeviceId(), 1],
   ['the owner on a second device', 'abena', () => newDeviceId(), 1],
   ['a manager on his own till', 'kwabena', () => manager.deviceId, 0],
+  ['a Sales Rep on another phone', 'yaw', () => newDeviceId(), 1],
   ['a cashier on another till', 'akosua', () => newDeviceId(), 0],
   ['a cashier on her own', 'akosua', () => cashier.deviceId, 0],
 ] as const)(
-  'whoever runs the outlet reads of a sign-in in their name elsewhere: %s',
+  'whoever runs the outlet reads of a sign-in elsewhere, in the name of somebody who answers for more than a till: %s',
   async (_, person, device, count) => {
     await cloud.signIn('abena');
     await pass(24);

@@ -8,6 +8,7 @@ import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { activeMemberships, membershipOf } from './access.ts';
 import { displayName, leadersOf } from './members.ts';
+import { heldBy } from './past-rights.ts';
 import { type Place, signInsNear } from './sign-ins.ts';
 
 /** Whoever works on a till can read its id, and name it on a phone of their own: what comes from there counts as the till's. */
@@ -17,12 +18,23 @@ const UNDER_ITS_NAME = {
   body: 'These people signed in under the id of one of your devices, but on another phone or browser. It can also be the device itself, if its browsing data was cleared. What they do there counts as done on that device. Please ask them whether they were working on it.',
 };
 
-/** Who runs the outlet types their passcode on other people's tills, where it can be seen. */
+/** Passcodes are typed on other people's tills, where they can be seen. Whoever has one can do all that its owner answers for. */
 const FOR_THE_FIRST_TIME = {
   type: 'new_places',
-  subject: 'Sign-ins of those who run the outlet, on other devices',
-  body: 'These people run the outlet, and had never signed in on that device before. If it was somebody else, that person knows their passcode: choose a new one at once.',
+  subject: 'Sign-ins on other devices',
+  body: 'These people answer for more than a till, and had never signed in on that device before. Please ask them. If it was somebody else, that person knows their passcode: they should choose a new one at once.',
 };
+
+/** Besides those who run the outlet: what is missing of the cash of visits, or of the goods, is asked of them. */
+const ANSWER_FOR = ['visits:create', 'inventory:adjust'];
+
+function isTrusted(cloud: Cloud, member: Row<'store_members'>): boolean {
+  const { rights } = heldBy(cloud, member)(cloud.now());
+  return (
+    member.status === 'active' &&
+    (RUNS_OUTLET.includes(member.role) || rights.some((right) => ANSWER_FOR.includes(right)))
+  );
+}
 
 /** Whose passcode it was reads of it too, if they run the outlet, and so do the others. */
 function tellOfPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place, at = cloud.nowIso()): void {
@@ -33,8 +45,7 @@ function tellOfPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof 
   const here = known.filter((place) => isSameDevice(place.device_id, device_id));
   const own = cloud.db.get('device_details', device?.id)?.device_proof;
   const isOther = own && own !== device_proof && !here.some((place) => place.device_proof === device_proof);
-  const isLeader = member.status === 'active' && RUNS_OUTLET.includes(member.role);
-  if (!isOther && !(isLeader && known.length > 0 && here.length === 0)) return;
+  if (!isOther && !(isTrusted(cloud, member) && known.length > 0 && here.length === 0)) return;
   const place = (device && deviceText(device)) ?? device_id ?? 'a device without a name';
   const deed = {
     store_id,
@@ -48,12 +59,12 @@ function tellOfPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof 
 }
 
 /**
- * The outlet of the session and, on a device that is new to this person, one of each other business in which they run an
- * outlet: a passcode opens them all, whichever the session names.
+ * The outlet of the session and, on a device that is new to this person, one of each other business that trusts them with
+ * more than a till: a passcode opens them all, whichever the session names.
  */
 function openedBy(cloud: Cloud, { user_id, store_id, device_id }: Row<'sessions'>): string[] {
   const isKnown = cloud.db.where('sign_ins', { user_id }).some((place) => isSameDevice(place.device_id, device_id));
-  const led = isKnown ? [] : activeMemberships(cloud, user_id).filter(({ role }) => RUNS_OUTLET.includes(role));
+  const led = isKnown ? [] : activeMemberships(cloud, user_id).filter((member) => isTrusted(cloud, member));
   const ids = [...(store_id ? [store_id] : []), ...led.map((member) => member.store_id)];
   return ids.filter((id, index) => ids.findIndex((other) => isSameBusiness(cloud, other, id)) === index);
 }

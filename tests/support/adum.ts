@@ -99,11 +99,14 @@ export const inDrawers = (): number =>
   cloud.cloud.db.number("SELECT total(cents) FROM money_movements WHERE place = 'drawer'");
 
 /** What this person's inbox holds, newest first. */
-export const messages = async (till = manager): Promise<JsonRecord[]> =>
+const inboxOf = async (till: TestTill): Promise<JsonRecord[]> =>
   (await till.succeed('GET', `/messages/inbox?storeId=${till.storeId}`)).messages;
 
 /** Tests sign people in anywhere, so of that they read only where it is asked for. */
+export const messages = async (till = manager): Promise<JsonRecord[]> =>
+  (await inboxOf(till)).filter(({ type }) => type !== 'new_places');
+
 export const readBy = async (till: TestTill, about?: string): Promise<string[]> =>
-  (await messages(till)).flatMap(({ type, body }) =>
-    (about === undefined ? type !== 'new_places' : type === about) ? [String(body)] : [],
+  (about === undefined ? await messages(till) : await inboxOf(till)).flatMap(({ type, body }) =>
+    about === undefined || type === about ? [String(body)] : [],
   );
