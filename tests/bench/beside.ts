@@ -9,7 +9,8 @@ import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { processorMs } from './processor-time.ts';
 
 const SALES = 1000;
-const ROUNDS = 6;
+/** A cloud runs for weeks, and is fast only after the first ten thousand. */
+const ROUNDS = 20;
 const SHOP = { products: 2000, customers: 1000, sales: 5000, days: 30 };
 
 const storeId = DEMO_OUTLETS.adum.id;
