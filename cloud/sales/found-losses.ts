@@ -7,10 +7,12 @@ import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { floorId } from '../stock/locations.ts';
+import type { Movement } from '../stock/movements.ts';
 import { TOLERANCE } from './lines.ts';
-import { askAbout } from './taken-for-orders.ts';
+import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
 
 const FOUND = `SELECT total(quantity_change) FROM inventory_adjustments
   WHERE reference_type = 'count' AND reference_id = ? AND product_id = ?`;
@@ -30,8 +32,46 @@ const isEarlier = ({ row, before }: Cloud['changes'][number]): boolean =>
 /** They are on record in the isolation, maybe by a later upload. */
 const isSetAside = ({ row }: Cloud['changes'][number]): boolean => leftForIsolation(row.reason);
 
-const isPutByHand = ({ row, before }: Cloud['changes'][number]): boolean =>
-  !before && Number(row.quantity_change) > 0 && !OF_SALE.includes(row.reference_type);
+const isPutByHand = ({ quantity_change, reference_type }: JsonRecord): boolean =>
+  Number(quantity_change) > 0 && !OF_SALE.includes(reference_type);
+
+/** Whoever has counted knows of none that somebody says only now to have put there. What took them away may come later still. */
+function noteLatePut(cloud: Cloud, { id, store_id, created_at }: JsonRecord, user_id = cloud.userId): void {
+  const news = {
+    kind: 'late_puts',
+    record_id: String(id),
+    store_id: String(store_id),
+    user_id,
+    at: String(created_at),
+  };
+  gather(cloud, news, EXPLAINED_WITHIN_MS);
+}
+
+const FOUND_SINCE = `SELECT total(quantity_change) FROM inventory_adjustments
+  WHERE product_id = ? AND store_id = ? AND coalesce(location_id, ?) = ? AND reference_type = 'count' AND created_at >= ?`;
+
+/** How many of what somebody has put at one place no count has found there. Some are missing from any shelf. */
+export function notFoundOf(cloud: Cloud, puts: Movement[]): number {
+  const [first] = puts;
+  if (!first) return 0;
+  const { product_id, store_id, created_at } = first;
+  const floor = floorId(String(store_id));
+  const found = cloud.db.number(FOUND_SINCE, product_id, store_id, floor, first.location_id ?? floor, created_at);
+  const put = sumBy(puts, ({ quantity_change }) => quantity_change);
+  const missed = Math.min(put, 0 - found);
+  return missed > put / 2 ? missed : 0;
+}
+
+export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): void {
+  const puts = news.flatMap(({ record_id }) => cloud.db.get('inventory_adjustments', record_id) ?? []);
+  for (const same of Map.groupBy(puts, placeOf).values()) {
+    const [{ product_id, created_at: at }] = same as [Movement];
+    const [missed, name] = [notFoundOf(cloud, same), cloud.db.get('products', product_id)?.name];
+    if (!(missed > 0 && name)) continue;
+    const line = `${quantityText(missed)} × ${name}, which a count has not found where they are said to have been`;
+    askAbout(cloud, store.id, by, { at, line });
+  }
+}
 
 const onRecordAgain = (quantity: number, name: string): string =>
   `${quantityText(quantity)} × ${name}, which a count had missed, and which are on record again`;
@@ -84,20 +124,14 @@ export function tellOfFoundLosses(cloud: Cloud): void {
   for (const same of Map.groupBy(corrected, ({ row }) => `${row.reference_id} ${placeOf(row)}`).values()) {
     const [{ row }] = same as [(typeof same)[number]];
     const added = sumOf(same);
-    const found = cloud.db.number(FOUND, String(row.reference_id), String(row.product_id));
-    const lost = added - found;
+    const lost = added - cloud.db.number(FOUND, String(row.reference_id), String(row.product_id));
     const product = cloud.db.get('products', String(row.product_id));
     if (!product) continue;
     const here = moved.filter(
       (change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row),
     );
-    // Whoever has counted knows of none that somebody says only now to have put there.
-    const put = here.find((change) => isPutByHand(change) && String(change.row.created_at) <= String(row.created_at));
-    const missed = 0 - Math.max(added, found);
-    if (put && missed > TOLERANCE) {
-      const line = `${quantityText(missed)} × ${product.name}, which a count has not found where they are said to have been`;
-      askAbout(cloud, String(row.store_id), put.by ?? cloud.userId, { at: String(put.row.created_at), line });
-    }
+    for (const { row: put, before, by } of here)
+      if (!before && isPutByHand(put) && String(put.created_at) <= String(row.created_at)) noteLatePut(cloud, put, by);
     for (const [cause, rows] of Map.groupBy(here, (change) => String(change.row.reference_id))) {
       const late = rows.filter(
         (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),

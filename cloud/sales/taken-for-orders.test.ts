@@ -223,9 +223,12 @@ test.each([
 });
 
 test.each([
-  ['has found them there', 50, []],
+  ['has found them there', 50, 0, []],
+  ['has missed a few', 40, 0, []],
+  ['is explained by what was sent after them', 0, 50, []],
   [
-    'has not',
+    'has missed them',
+    0,
     0,
     [
       expect.stringMatching(
@@ -233,16 +236,23 @@ test.each([
       ),
     ],
   ],
-])('goods that somebody says to have isolated before a count are asked for, unless that %s', async (_, found, told) => {
+])('goods that somebody says late to have isolated before a count, which %s', async (_, found, thrown, told) => {
   const keeper = await signInKeeper();
   const [timestamp, there] = [ago(0), { location_id: isolationId(manager.storeId) }];
   await pass(1);
-  const metadata = { counted_quantity: found, counted_at: ago(0) };
-  await manager.push(movement(0, { ...there, adjustment_type: 'recount', metadata }));
+  const counted = (quantity: number) =>
+    movement(0, { ...there, adjustment_type: 'recount', metadata: { counted_quantity: quantity, counted_at: ago(0) } });
+  await manager.push(counted(found));
+  await pass(1);
+  // The second count finds nothing new.
+  await manager.push(counted(found));
   await keeper.push(
     movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
     movement(50, { ...there, reason: 'Isolated from floor (damage)', timestamp }),
   );
+  if (thrown > 0) await keeper.push(movement(-thrown, { ...there, adjustment_type: 'damage', timestamp }));
+  await pass(73);
+  await manager.push();
   expect(await readBy(manager, 'taken_for_orders')).toEqual(told);
 });
 

@@ -20,7 +20,7 @@ import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';
 
 /** A phone may lose its network in between. `docs/cloud-contract.md` names it too. */
-const EXPLAINED_WITHIN_MS = 72 * HOUR_MS;
+export const EXPLAINED_WITHIN_MS = 72 * HOUR_MS;
 const HANDED_OVER_WITHIN_MS = 14 * DAY_MS;
 
 type Taken = Row<'taken_for_orders'>;

@@ -287,7 +287,7 @@ export function giveWay(cloud: Cloud, known: Movement): void {
   // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
-  renameNews(cloud, ['earlier_losses'], known.id, movement_id);
+  renameNews(cloud, ['earlier_losses', 'late_puts'], known.id, movement_id);
 }
 
 /**
