@@ -10,6 +10,7 @@ import { denialOf, deviceKeyOf, isBlockedAt, isSameBusiness } from '../../device
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { hasEverHadJob, heldBy } from '../../members/past-rights.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
+import { mayLackRecords } from '../feed.ts';
 import { judgedMsOf } from './made-at.ts';
 import { type AuthoredOperation, namedOutletId, type Operation, requestHash, waitFor } from './operation.ts';
 import { begunMsOf, isOfOwnSale } from './own-sales.ts';
@@ -76,8 +77,9 @@ export function isMadeInAbsence(cloud: Cloud, caller: Actor, authored: AuthoredO
   const claims = claimsOf(cloud, caller, authored, 0);
   const session = cloud.db.get('sessions', firstText(claims?.sid));
   // What the cloud had taken before it was set back to a backup may be of a session that has come back with that.
-  if (!session || (claims?.row && !session.revoked_at)) return false;
-  if (session.left_nothing && !claims?.row) return true;
+  const isSentAgain = claims?.row && mayLackRecords(cloud);
+  if (!session || (isSentAgain && !session.revoked_at)) return false;
+  if (session.left_nothing && !isSentAgain) return true;
   return judgedMsOf(cloud, authored, caller.store.id) > (parseTimeMs(session.revoked_at) ?? -Infinity);
 }
 
