@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cashier, cloud, manager, pass, readBy } from '#tests/adum.ts';
+import { cashier, cloud, manager, pass, readBy, rep } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { newDeviceId } from '#tests/cloud-calls.ts';
 
@@ -8,10 +8,12 @@ test.each([
   ['the owner on a second device', 'abena', () => newDeviceId(), 1],
   ['a manager on his own till', 'kwabena', () => manager.deviceId, 0],
   ['a Sales Rep on another phone', 'yaw', () => newDeviceId(), 1],
-  ['a cashier on another till', 'akosua', () => newDeviceId(), 0],
+  ['a cashier on another till', 'akosua', () => manager.deviceId, 0],
+  ["a cashier on a colleague's phone", 'akosua', () => rep.deviceId, 1],
+  ['a cashier on a phone that nobody has used for the shop', 'akosua', () => newDeviceId(), 1],
   ['a cashier on her own', 'akosua', () => cashier.deviceId, 0],
 ] as const)(
-  'whoever runs the outlet reads of a sign-in elsewhere, in the name of somebody who answers for more than a till: %s',
+  'whoever runs the outlet reads of a sign-in where somebody has never worked, and another may have their passcode: %s',
   async (_, person, device, count) => {
     await cloud.signIn('abena');
     await pass(24);

@@ -22,7 +22,7 @@ const UNDER_ITS_NAME = {
 const FOR_THE_FIRST_TIME = {
   type: 'new_places',
   subject: 'Sign-ins on other devices',
-  body: 'These people answer for more than a till, and had never signed in on that device before. Please ask them. If it was somebody else, that person knows their passcode: they should choose a new one at once.',
+  body: 'These people had never signed in on that device before. Please ask them. If it was somebody else, that person knows their passcode: they should choose a new one at once.',
 };
 
 /** Besides those who run the outlet: what is missing of the cash of visits, or of the goods, is asked of them. */
@@ -36,8 +36,17 @@ function isTrusted(cloud: Cloud, member: Row<'store_members'>): boolean {
   );
 }
 
+/** Whoever sells goes from till to till. On a phone of somebody else only that person has signed in, who runs no outlet. */
+function isTillOfShop(cloud: Cloud, { user_id, store_id, device_id }: Place): boolean {
+  const here = cloud.db.where('sign_ins', { store_id }).filter((place) => isSameDevice(place.device_id, device_id));
+  const others = here.filter((place) => place.user_id !== user_id);
+  const leaders = store_id ? leadersOf(cloud, store_id) : [];
+  return others.length > 1 || leaders.some((leader) => others.some((place) => place.user_id === leader.user_id));
+}
+
 /** Whose passcode it was reads of it too, if they run the outlet, and so do the others. */
-function tellOfPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place, at = cloud.nowIso()): void {
+function tellOfPlace(cloud: Cloud, signedIn: Place, at = cloud.nowIso()): void {
+  const { user_id, store_id, device_id, device_proof } = signedIn;
   const member = store_id && membershipOf(cloud, store_id, user_id);
   if (!member) return;
   const device = device_id ? findDevice(cloud, store_id, device_id) : undefined;
@@ -45,7 +54,8 @@ function tellOfPlace(cloud: Cloud, { user_id, store_id, device_id, device_proof 
   const here = known.filter((place) => isSameDevice(place.device_id, device_id));
   const own = cloud.db.get('device_details', device?.id)?.device_proof;
   const isOther = own && own !== device_proof && !here.some((place) => place.device_proof === device_proof);
-  if (!isOther && !(isTrusted(cloud, member) && known.length > 0 && here.length === 0)) return;
+  const isNew = known.length > 0 && here.length === 0;
+  if (!isOther && !(isNew && (isTrusted(cloud, member) || !isTillOfShop(cloud, signedIn)))) return;
   const place = (device && deviceText(device)) ?? device_id ?? 'a device without a name';
   const deed = {
     store_id,
