@@ -101,6 +101,8 @@ export class Cloud {
   loaded: JsonRecord | null = null;
   /** What others have changed since, and the form did not show. */
   replaced: Replaced[] = [];
+  /** Of whom others read by what runs. */
+  readonly toldOf = new Set<string | null>();
 
   /** The last time that was written: a row bears several. */
   #stamp = { ms: 0, iso: toIso(0) };

@@ -51,6 +51,7 @@ interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
  */
 export function tellOf(cloud: Cloud, deed: Deed, readers = othersInCharge(cloud, deed.store_id, deed.by)): void {
   const { by, line: what, at, isOfMany = false, ...words } = deed;
+  cloud.toldOf.add(by);
   if (isOfMany && readers.length > 1) {
     for (const reader of readers) tellOf(cloud, deed, [reader]);
     return;

@@ -298,6 +298,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
   const ahead = savedTry(cloud, caller, operation) ? undefined : findSentAhead(authored);
   const aheadBy = ahead?.by ?? cloud.db.get('saved_answers', answerId(operation))?.sent_by ?? null;
+  cloud.toldOf.clear();
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored, caller.userId);

@@ -219,10 +219,15 @@ function isFeeTaken(authored: AuthoredOperation): boolean {
   return feesTaken(order?.metadata).some(({ by }) => by === authored.actor.userId);
 }
 
-/** Cash of their visits and fees for delivery are expected from them, and so is an answer about debts, and goods that were cheap. */
+/**
+ * Cash of their visits and fees for delivery are expected from them, and so is an answer about debts, goods that were cheap or
+ * missing, money that went back, and whatever else others read about them.
+ */
 function isAskedAbout(authored: AuthoredOperation): boolean {
   const { cloud, actor, entityType } = authored;
   const { id, visit_id } = entryOf(authored);
+  const sent = sentRowOf(authored);
+  if (isReturn(sent) || asRecord(sent.metadata).shortPick || cloud.toldOf.has(actor.userId)) return true;
   const isOnVisit = cloud.db.get('agent_visits', firstText(visit_id))?.agent_user_id === actor.userId;
   if (isOnVisit || isFeeTaken(authored)) return true;
   if (entityType !== 'transactions') return false;
