@@ -387,6 +387,7 @@ export const taken_for_orders = table({
   taken_at: time,
   may_pack: flag,
   packed_by: text.orNull, // who else has said that it is packed, without taking any goods, or they themselves later than that
+  sent_by: text.orNull, // the colleague whose session has said so in their name
   due_at: time,
 }).with(index('idx_taken_for_orders', 'due_at'));
 

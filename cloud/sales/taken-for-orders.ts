@@ -50,6 +50,12 @@ export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): v
   save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, due_at });
 }
 
+/** Call with what a colleague has sent in somebody's name: whoever asks that person for the goods reads who did. */
+export function noteSender(cloud: Cloud, saleId: unknown, userId: string, sent_by: string): void {
+  const taken = cloud.db.get('taken_for_orders', idOf(String(saleId), userId));
+  if (taken && userId !== sent_by) save(cloud, 'taken_for_orders', { id: taken.id, sent_by });
+}
+
 /** Call where it is told that somebody has packed an order in vain: that is where its goods are. */
 export const explainTaken = (cloud: Cloud, saleId: string, userId: string): void =>
   remove(cloud, 'taken_for_orders', { id: idOf(saleId, userId) });
@@ -136,7 +142,7 @@ const isOnItsWay = (cloud: Cloud, sale: Sale): boolean =>
 
 function tellOfTaken(
   cloud: Cloud,
-  { sale_id, user_id, taken_at }: Pick<Taken, 'sale_id' | 'user_id' | 'taken_at'>,
+  { sale_id, user_id, taken_at, sent_by }: Pick<Taken, 'sale_id' | 'user_id' | 'taken_at'> & Partial<Taken>,
   after = '',
 ): void {
   const sale = cloud.db.get('sales', sale_id);
@@ -152,7 +158,8 @@ function tellOfTaken(
       ? `order ${number}${tooMuch.length > 0 ? ', which does not hold so many' : after}`
       : `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`;
   const goods = tooMuch.length > 0 ? tooMuch : goodsOf(cloud, sale_id, isOrder);
-  askAbout(cloud, store.id, user_id, { at: taken_at, line: `${reason}, ${goods.join(', ')}` });
+  const sender = sent_by ? `, says ${displayName(cloud, sent_by)}` : '';
+  askAbout(cloud, store.id, user_id, { at: taken_at, line: `${reason}, ${goods.join(', ')}${sender}` });
 }
 
 /** Those who run the outlet ask somebody where goods are. */

@@ -10,7 +10,7 @@ import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits
 import { bringBackVisits } from '../../field/visits.ts';
 import { type Actor, can } from '../../members/access.ts';
 import { tellOfWorkAfterwards } from '../../messages/earlier-pay.ts';
-import { noteLatePacker } from '../../sales/taken-for-orders.ts';
+import { noteLatePacker, noteSender } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { mayLackRecords } from '../feed.ts';
 import * as allocations from './allocations.ts';
@@ -302,6 +302,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored, caller.userId);
+  if (authored.entityType === 'inventory')
+    noteSender(cloud, authored.payload.reference_id, authored.actor.userId, caller.userId);
   if (ahead) tellOfSentAhead(authored, { ...ahead, by: aheadBy });
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else if (isMadeInAbsence(cloud, caller, authored) || isForAuthorToRead(authored, caller, needed))

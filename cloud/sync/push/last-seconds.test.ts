@@ -1,8 +1,24 @@
 // What waits on a shared till as somebody signs out is sent by whoever works there next, who could have written it.
 import { expect, test } from 'vitest';
 import { SECOND_MS } from '#lib/time.ts';
-import { ago, cashier, cloud, manager, messages, rep, visit } from '#tests/adum.ts';
-import { AKUA, AT_DOOR, change, LATER, ledgerRow, sale, saleOnAccount } from '../../testing/operations.ts';
+import { ago, cashier, cloud, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
+import { AKUA, AT_DOOR, change, LATER, ledgerRow, ofSale, sale, saleOnAccount } from '../../testing/operations.ts';
+
+/** The rep leaves a shared till, on which the cashier works next. */
+async function signOutAndIn(has_unsent?: boolean) {
+  const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  const { outbox_author_token } = await colleague.succeed('POST', '/sync/schema-handshake', {});
+  await colleague.push(visit('visit'), sale('order', 1, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }));
+  await colleague.pull();
+  await cloud.advanceClock(15 * SECOND_MS);
+  const at = ago(0);
+  await cloud.advanceClock(5 * SECOND_MS);
+  await colleague.succeed('POST', '/auth/logout', { has_unsent });
+  await cloud.advanceClock(60 * SECOND_MS);
+  const next = await cloud.signIn('akosua', 'adum', cashier.deviceId);
+  await next.succeed('POST', '/sync/schema-handshake', {});
+  return { at, next, outbox_author_token, queued_at: at, client_timestamp: at };
+}
 
 const FEE = { shipping_cents: 500, delivery_settlement: 'on_delivery' };
 
@@ -25,25 +41,25 @@ test.each([
   ['packed an order, which the sender may not', () => change('order', { fulfillment_status: 'packed' }), 1],
   ['collected a fee', () => change('order', { ...FEE, delivery_payment_status: 'collected' }), 1],
   ['collected more of a fee that somebody else has', () => change('paid', { shipping_cents: 5000 }), 1],
+  ["taken goods for a colleague's order, though nothing waited there", () => ofSale('paid', -1), 1, false],
 ])(
   'whoever has just signed out reads what they would be asked about: %s',
   async (_, rowAt, told, has_unsent?: boolean) => {
     const collected = change('paid', { ...FEE, delivery_payment_status: 'collected' });
     await manager.push(sale('paid', 1, { ...LATER, ...AKUA }), collected);
-    const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
-    const { outbox_author_token } = await colleague.succeed('POST', '/sync/schema-handshake', {});
-    await colleague.push(visit('visit'), sale('order', 1, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }));
-    await colleague.pull();
-    await cloud.advanceClock(15 * SECOND_MS);
-    const at = ago(0);
-    await cloud.advanceClock(5 * SECOND_MS);
-    await colleague.succeed('POST', '/auth/logout', { has_unsent });
-    await cloud.advanceClock(60 * SECOND_MS);
-
-    const next = await cloud.signIn('akosua', 'adum', cashier.deviceId);
-    await next.succeed('POST', '/sync/schema-handshake', {});
-    const proof = { outbox_author_token, queued_at: at, client_timestamp: at };
+    const { at, next, ...proof } = await signOutAndIn(has_unsent);
     expect(await next.push({ ...rowAt(at), ...proof })).toMatchObject([{ success: true }]);
     expect((await messages(rep)).filter(({ type }) => type === 'named_sales')).toHaveLength(told);
   },
 );
+
+test('those who ask somebody where goods are read which colleague has said so in their name', async () => {
+  await manager.push(sale('paid', 50, { ...LATER, ...AKUA }));
+  const { at, next, ...proof } = await signOutAndIn();
+  await next.push({ ...ofSale('paid', -50, { timestamp: at }), ...proof });
+  await pass(80);
+  await manager.push();
+  expect(await readBy(manager, 'taken_for_orders')).toEqual([
+    expect.stringMatching(/^Yaw Darko's phone .* order #PAID, 50 × Perfumed rice 1 kg, says Akosua Mensah$/s),
+  ]);
+});

@@ -87,26 +87,28 @@ function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
   return firstText(db.get('customers', firstText(sent.customer_id, recordId))?.name, sent.name);
 }
 
-/** A change by hand may name a sale too, but is stored without the word for one. */
-function isOfSale({ cloud, payload, id }: AuthoredOperation): boolean {
+/** A change by hand may name a sale too, but is stored without the word for one. Those of their own sale are told with it. */
+function goodsText({ cloud, payload, id }: AuthoredOperation): string | undefined {
   const moved = cloud.db.get('inventory_adjustments', firstText(payload.adjustment_id) ?? id);
-  return Boolean(moved?.reference_type && cloud.db.get('transactions', moved.reference_id));
+  const sale = moved?.reference_type ? cloud.db.get('transactions', moved.reference_id) : undefined;
+  const product = cloud.db.get('products', firstText(payload.product_id));
+  if (!product || (sale && sale.cashier_id === moved?.adjusted_by)) return undefined;
+  const text = stockText(product.name, Number(payload.quantity_change ?? payload.delta));
+  return sale ? `${text}, for order #${orderNumber(sale.id, null)}` : text;
 }
 
 /** Goods and debts that belong to a sale are told with it. */
 function otherWorkOf(authored: AuthoredOperation): string | undefined {
-  const { cloud, entityType, kind, payload, actor } = authored;
+  const { cloud, entityType, kind, actor } = authored;
   const { amount_cents, transaction_id, customer_id } = entryOf(authored);
   const cents = Number(amount_cents);
-  const goods = entityType === 'inventory' && !isOfSale(authored);
-  const product = goods && cloud.db.get('products', firstText(payload.product_id));
   const isByHand = entityType === 'credit_transactions' && (cents < 0 || !transaction_id);
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
   const customer = cloud.db.get('customers', firstText(customer_id))?.name ?? 'a customer';
   if (isByHand) return `${amount} ${cents < 0 ? 'off' : 'put on'} ${customer}'s account`;
   // What a payment has paid is told with it, unless somebody changes that afterwards.
   if (entityType.endsWith('_allocations') && kind !== 'create') return 'change of what a payment has paid';
-  if (product) return stockText(product.name, Number(payload.quantity_change ?? payload.delta));
+  if (entityType === 'inventory') return goodsText(authored);
   const [done, unnamed] = OTHER_WORK[entityType] ?? [];
   return done && unnamed ? `${done} ${namedIn(authored, unnamed) ?? unnamed}` : done;
 }
