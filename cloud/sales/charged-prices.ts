@@ -116,11 +116,24 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, prices: Prices): 
   const base = units.find(({ uom_id, deleted_at }) => uom_id === product.base_uom_id && !deleted_at);
   // Nobody keeps up the price of a single one where only packs are sold.
   const others = base && !isSold(base) ? units.filter((unit) => isSold(unit)) : [];
+  if (others.length === 0) return baseOf(line) * prices.of({ sale, product, unit: base });
   const ofPacks = others.map((unit) => {
     const size = unit.conversion_factor || 1;
-    return prices.of({ sale, product, unit, packs: { ...line, quantity: 1, base_quantity: size } }) / size;
+    return { size, cents: prices.of({ sale, product, unit, packs: { ...line, quantity: 1, base_quantity: size } }) };
   });
-  return baseOf(line) * (ofPacks.length > 0 ? Math.min(...ofPacks) : prices.of({ sale, product, unit: base }));
+  return inPacksCents(baseOf(line), ofPacks);
+}
+
+/** The cheapest packs first, as far as whole ones fit. What is left is a part of the smallest. */
+function inPacksCents(quantity: number, packs: { size: number; cents: number }[]): number {
+  let [left, charge] = [quantity, 0];
+  for (const { size, cents } of packs.toSorted((a, b) => a.cents / a.size - b.cents / b.size)) {
+    const count = Math.floor(left / size + TOLERANCE);
+    left -= count * size;
+    charge += count * cents;
+  }
+  const [smallest] = packs.toSorted((a, b) => a.size - b.size);
+  return charge + (smallest ? (left * smallest.cents) / smallest.size : 0);
 }
 
 /** Why a sale is judged. */
