@@ -401,7 +401,7 @@ test.each([
       status: 'bounced',
       cleared_at: timeOf('cleared'),
       bounced_at: isLate ? expect.not.stringMatching(/^2026-03/) : timeOf('bounced'),
-      status_history: expect.arrayContaining([{ status: 'cleared', by_user_id: by[loser] }]),
+      status_history: expect.arrayContaining([expect.objectContaining({ status: 'cleared', by_user_id: by[loser] })]),
     });
     // The owner also reads that the cheque is said to have cleared long ago.
     const overruled = (texts: string[]) => texts.filter((text) => text.includes('marked it as'));

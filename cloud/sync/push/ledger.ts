@@ -104,8 +104,9 @@ function tellOfOtherEnd(authored: AuthoredOperation, known: LedgerRow, ends: { k
  * by it: cleared on Monday and bounced on Friday, the money counts on Monday and comes off on Friday.
  */
 function joinClearing(known: JsonRecord, sent: JsonRecord, { status = '', isOlder = false, at = '' }): JsonRecord {
-  const steps = [known, sent].flatMap((details) => asRecords(details.status_history));
-  const history = new Map(steps.map((step) => [[step.status, step.at, step.by_user_id].join(), step])).values();
+  // What stands there has its name from the cloud.
+  const steps = [sent, known].flatMap((details) => asRecords(details.status_history));
+  const history = new Map(steps.map((step) => [`${step.status} ${step.at}`, step])).values();
   const times = CLEARING_STEPS.slice(1).map((step) => {
     const name = `${step}_at`;
     return [name, firstText(known[name], sent[name], step === status && at)];
@@ -120,15 +121,22 @@ function joinClearing(known: JsonRecord, sent: JsonRecord, { status = '', isOlde
 
 const latest = (...times: string[]): string => times.sort().at(-1) ?? '';
 
-/** Nobody knows when a cheque clears before it has, or has had it before it came: a time that is known stays. */
+/**
+ * Nobody knows when a cheque clears before it has, or has had it before it came: a time that is known stays. A step is of
+ * whoever sends it first: somebody is asked where the paper is, or the money.
+ */
 function withStepsSoFar(authored: AuthoredOperation, status: string, cameAt = ''): JsonRecord {
-  const { cloud, payload, clockAheadMs } = authored;
+  const { cloud, actor, payload, clockAheadMs } = authored;
   const [details, reached] = [asRecord(payload.cheque_details), CLEARING_STEPS.indexOf(status)];
   const times = CLEARING_STEPS.flatMap((step, index) => {
     const said = details[`${step}_at`];
     return said ? [[`${step}_at`, index > reached ? null : latest(timeHere(cloud, said, clockAheadMs), cameAt)]] : [];
   });
-  return { ...details, status, ...Object.fromEntries(times) };
+  const by = { by_user_id: actor.userId, by_name: displayName(cloud, actor.userId) };
+  const status_history = asRecords(details.status_history)
+    .filter((step) => CLEARING_STEPS.slice(0, reached + 1).includes(statusWord(step.status)))
+    .map((step) => ({ ...step, ...by }));
+  return { ...details, status, ...Object.fromEntries(times), status_history };
 }
 
 const PAPER = ['cheque_number', 'amount_cents', 'bank_code', 'received_at', 'cheque_date', 'due_date'];

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { ago, cashier, cloud, manager } from '#tests/adum.ts';
+import { ledgerRow } from '../../testing/operations.ts';
+
+const [AKOSUA, KWABENA] = ['Akosua Mensah', 'Kwabena Owusu'];
+
+/** In the name of the manager, as the till says. */
+const cheque = (status: string, step: string, by_name = KWABENA) => {
+  const status_history = [{ status: step, at: '2026-03-01T10:00:00.000Z', by_user_id: manager.userId, by_name }];
+  return ledgerRow('cheque', -160_000, {
+    id: 'cheque',
+    created_at: ago(1),
+    cheque_details: { amount_cents: 160_000, cheque_number: '004512', status, status_history },
+  });
+};
+
+const namesOf = async (status: string) =>
+  (await cloud.row('credit_transactions', 'cheque')).cheque_details.status_history
+    .filter((step: { status: string }) => step.status === status)
+    .map((step: { by_name: string }) => step.by_name);
+
+test('each step of a cheque bears the name of whoever sent it first', async () => {
+  await cashier.push(cheque('pending', 'pending'));
+  expect(await namesOf('pending')).toEqual([AKOSUA]);
+  await cashier.push({ ...cheque('pending', 'deposited'), operation: 'update' });
+  expect(await namesOf('deposited')).toEqual([]);
+  await cashier.push({ ...cheque('deposited', 'deposited'), operation: 'update' });
+  expect(await namesOf('deposited')).toEqual([AKOSUA]);
+  await manager.push({ ...cheque('cleared', 'cleared'), operation: 'update' });
+  await cashier.push({ ...cheque('cleared', 'cleared', 'Abena'), operation: 'update' });
+  expect(await namesOf('cleared')).toEqual([KWABENA]);
+});
