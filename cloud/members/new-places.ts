@@ -8,7 +8,7 @@ import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { activeMemberships, membershipOf } from './access.ts';
 import { displayName, leadersOf } from './members.ts';
-import { heldBy } from './past-rights.ts';
+import { hasEverHadJob, heldBy } from './past-rights.ts';
 import { type Place, signInsNear } from './sign-ins.ts';
 
 /** Whoever works on a till can read its id, and name it on a phone of their own: what comes from there counts as the till's. */
@@ -38,8 +38,11 @@ function isTrusted(cloud: Cloud, member: Row<'store_members'>): boolean {
 
 /** Whoever sells goes from till to till. On a phone of somebody else only that person has signed in, who runs no outlet. */
 function isTillOfShop(cloud: Cloud, { user_id, store_id, device_id }: Place): boolean {
-  const here = cloud.db.where('sign_ins', { store_id }).filter((place) => isSameDevice(place.device_id, device_id));
-  const others = here.filter((place) => place.user_id !== user_id);
+  const others = cloud.db.where('sign_ins', { store_id }).filter((place) => {
+    const member = store_id && membershipOf(cloud, store_id, place.user_id);
+    const isColleague = place.user_id !== user_id && member && hasEverHadJob(cloud, member);
+    return isColleague && isSameDevice(place.device_id, device_id);
+  });
   const leaders = store_id ? leadersOf(cloud, store_id) : [];
   return others.length > 1 || leaders.some((leader) => others.some((place) => place.user_id === leader.user_id));
 }
