@@ -6,10 +6,10 @@ import { Refusal } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import type { Patch, Row } from '../core/tables.ts';
-import { businessIdOf, deviceRefusal, isBlockedAt, isSameDevice } from '../devices/admission.ts';
+import { businessIdOf, deviceRefusal, isBlockedAt, isSameBusiness, isSameDevice } from '../devices/admission.ts';
 import { membershipOf } from '../members/access.ts';
 import { tellOfNewPlace } from '../members/new-places.ts';
-import { noteSignIn, type Place } from '../members/sign-ins.ts';
+import { noteSignIn, type Place, signInsNear } from '../members/sign-ins.ts';
 import { endSessions } from './ended-sessions.ts';
 
 type Session = Row<'sessions'>;
@@ -56,6 +56,16 @@ export const startSession = (cloud: Cloud, person: Place) =>
 /** The session goes on at another outlet, or on the device that it names first. */
 export const moveSession = (cloud: Cloud, id: string, to: Patch<'sessions'>): void =>
   void signedIn(cloud, save(cloud, 'sessions', { ...to, id }));
+
+/** A passcode opens all outlets of its owner. Who uploads for another business than they signed in at works there, too. */
+export function noteWorkplace(cloud: Cloud, { userId, sessionId, storeId }: Caller, store_id: string): void {
+  if (storeId && isSameBusiness(cloud, storeId, store_id)) return;
+  if (membershipOf(cloud, store_id, userId)?.status !== 'active') return;
+  const { device_id, device_proof, ...session } = requireSession(cloud, sessionId);
+  const isHere = (place: Place) => isSameDevice(place.device_id, device_id) && place.device_proof === device_proof;
+  if (!signInsNear(cloud, userId, store_id).some(isHere))
+    signedIn(cloud, { ...session, device_id, device_proof, store_id });
+}
 
 export function requireSession(cloud: Cloud, id: unknown): Session {
   const session = cloud.db.get('sessions', firstText(id));

@@ -1,4 +1,5 @@
 import { asRecord, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { noteWorkplace } from '../../auth/sessions.ts';
 import { tellOfCheapPacks } from '../../catalog/cheap-packs.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import { tellOfShortPrices } from '../../catalog/short-prices.ts';
@@ -121,6 +122,8 @@ export function push(call: WorkCall): JsonRecord {
   noteSetBack(cloud);
   const sent = readOperations(body.operations, clockAheadOf(cloud, device, call.arrivedMs));
   const operations = withClockPutRight(cloud, sent);
+  const outletIds = new Set([caller.store.id, ...operations.map((operation) => namedOutletId(operation))]);
+  for (const id of outletIds) if (id) noteWorkplace(cloud, call.caller, id);
   try {
     return cloud.write(() => saveUpload(call, operations));
   } catch (error) {
