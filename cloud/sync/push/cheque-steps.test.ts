@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { ago, cashier, cloud, manager } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, readBy } from '#tests/adum.ts';
 import { ledgerRow } from '../../testing/operations.ts';
 
 const [AKOSUA, KWABENA] = ['Akosua Mensah', 'Kwabena Owusu'];
 
 /** In the name of the manager, as the till says. */
-const cheque = (status: string, step: string, by_name = KWABENA) => {
-  const status_history = [{ status: step, at: '2026-03-01T10:00:00.000Z', by_user_id: manager.userId, by_name }];
+const cheque = (status: string, step: string, by_name = KWABENA, by_user_id = manager.userId) => {
+  const status_history = [{ status: step, at: '2026-03-01T10:00:00.000Z', by_user_id, by_name }];
   return ledgerRow('cheque', -160_000, {
     id: 'cheque',
     created_at: ago(1),
@@ -29,4 +29,14 @@ test('each step of a cheque bears the name of whoever sent it first', async () =
   await manager.push({ ...cheque('cleared', 'cleared'), operation: 'update' });
   await cashier.push({ ...cheque('cleared', 'cleared', 'Abena'), operation: 'update' });
   expect(await namesOf('cleared')).toEqual([KWABENA]);
+});
+
+test('a shared till sends what two people did with a cheque who had signed in there without a network, and each reads of it', async () => {
+  for (const person of ['akosua', 'abena'] as const) await cloud.signIn(person, 'adum', manager.deviceId);
+  const owner = await cloud.signIn('abena');
+  const taken = cheque('pending', 'pending', AKOSUA, cashier.userId);
+  const cleared = cheque('cleared', 'cleared', 'Abena Boateng', owner.userId);
+  await manager.push(taken, { ...cleared, operation: 'update' });
+  expect([await namesOf('pending'), await namesOf('cleared')]).toEqual([[AKOSUA], ['Abena Boateng']]);
+  expect(await readBy(owner, 'named_sales')).toEqual([expect.stringMatching(/cheque of ₵1,600.00 from Akua[^\n]+$/)]);
 });

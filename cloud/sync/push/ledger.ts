@@ -99,6 +99,8 @@ function tellOfOtherEnd(authored: AuthoredOperation, known: LedgerRow, ends: { k
   });
 }
 
+const nameOfStep = ({ status, at }: JsonRecord): string => `${status} ${at}`;
+
 /**
  * All that two tills did with one cheque, each without knowing of the other. A time that is known stays, as a rep is paid
  * by it: cleared on Monday and bounced on Friday, the money counts on Monday and comes off on Friday.
@@ -106,7 +108,7 @@ function tellOfOtherEnd(authored: AuthoredOperation, known: LedgerRow, ends: { k
 function joinClearing(known: JsonRecord, sent: JsonRecord, { status = '', isOlder = false, at = '' }): JsonRecord {
   // What stands there has its name from the cloud.
   const steps = [sent, known].flatMap((details) => asRecords(details.status_history));
-  const history = new Map(steps.map((step) => [`${step.status} ${step.at}`, step])).values();
+  const history = new Map(steps.map((step) => [nameOfStep(step), step])).values();
   const times = CLEARING_STEPS.slice(1).map((step) => {
     const name = `${step}_at`;
     return [name, firstText(known[name], sent[name], step === status && at)];
@@ -121,21 +123,32 @@ function joinClearing(known: JsonRecord, sent: JsonRecord, { status = '', isOlde
 
 const latest = (...times: string[]): string => times.sort().at(-1) ?? '';
 
-/**
- * Nobody knows when a cheque clears before it has, or has had it before it came: a time that is known stays. A step is of
- * whoever sends it first: somebody is asked where the paper is, or the money.
- */
+/** Somebody is asked where the paper is, or the money. A shared till sends what colleagues did who had signed in without a network. */
+function withName(authored: AuthoredOperation, step: JsonRecord): JsonRecord {
+  const { recorded_by } = authored.payload;
+  const by_user_id = workerOf(authored, step.by_user_id ?? (statusWord(step.status) === 'pending' && recorded_by));
+  return { ...step, by_user_id, by_name: displayName(authored.cloud, by_user_id) };
+}
+
+/** Whoever is said to have taken a cheque on reads of it. Its sale tells who has taken it. */
+function tellNamedInSteps(authored: AuthoredOperation, given: JsonRecord, before: JsonRecord = {}): void {
+  const known = asRecords(before.status_history).map(nameOfStep);
+  const steps = asRecords(given.status_history).filter((step) => !known.includes(nameOfStep(step)));
+  const further = steps.filter(({ status }) => statusWord(status) !== 'pending');
+  tellNamed(authored, null, ...further.map(({ by_user_id }) => firstText(by_user_id)));
+}
+
+/** Nobody knows when a cheque clears before it has, or has had it before it came: a time that is known stays. */
 function withStepsSoFar(authored: AuthoredOperation, status: string, cameAt = ''): JsonRecord {
-  const { cloud, actor, payload, clockAheadMs } = authored;
+  const { cloud, payload, clockAheadMs } = authored;
   const [details, reached] = [asRecord(payload.cheque_details), CLEARING_STEPS.indexOf(status)];
   const times = CLEARING_STEPS.flatMap((step, index) => {
     const said = details[`${step}_at`];
     return said ? [[`${step}_at`, index > reached ? null : latest(timeHere(cloud, said, clockAheadMs), cameAt)]] : [];
   });
-  const by = { by_user_id: actor.userId, by_name: displayName(cloud, actor.userId) };
   const status_history = asRecords(details.status_history)
     .filter((step) => CLEARING_STEPS.slice(0, reached + 1).includes(statusWord(step.status)))
-    .map((step) => ({ ...step, ...by }));
+    .map((step) => withName(authored, step));
   return { ...details, status, ...Object.fromEntries(times), status_history };
 }
 
@@ -171,6 +184,7 @@ function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: s
   );
   if (JSON.stringify(cheque_details) === known.cheque_details) return;
   saveLedgerRow(authored.cloud, { id: known.id, cheque_details });
+  tellNamedInSteps(authored, given, before);
   if (isOlder) return;
   if (status === 'cleared' && status !== clearing) {
     const { cleared_at } = asRecord(cheque_details);
@@ -475,6 +489,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     deleted_at: null,
   };
   const row = saveLedgerRow(cloud, entry, { isNew: true });
+  if (clearing !== null) tellNamedInSteps(authored, asRecord(row.cheque_details));
   followEntry(authored, row, saleId);
   tellOfLateEntry(authored, row, firstText(payload.customer_id));
   if (cloud.db.get('transactions', id)) freeSaleId(cloud, id);
