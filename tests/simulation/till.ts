@@ -204,12 +204,13 @@ export class Till {
 
   /** A session ends when the answer that renewed it is lost for more than a minute, or when a night has passed. */
   async signInIfAsked(): Promise<void> {
-    const { isAuthenticated, authMode } = this.page.useAuthStore.getState();
+    const { isAuthenticated, authMode, user } = this.page.useAuthStore.getState();
     if (isAuthenticated && (authMode === 'online' || !this.line.isUp)) return;
     this.#around.time.note(this.name, 'signs in again');
     const { phone, passcode } = DEMO_PEOPLE[this.#setup.person];
     if (!this.line.isUp) await this.page.loginWithOfflinePasscode({ phone, passcode, storeId: this.storeId });
-    else if (isAuthenticated) await this.page.reconnectOnlineWithPasscode(passcode);
+    // A page that began without a network, on a till whose data was cleared, asks for the phone number too.
+    else if (isAuthenticated && user?.phone) await this.page.reconnectOnlineWithPasscode(passcode);
     else await this.#signIn();
   }
 
