@@ -98,11 +98,17 @@ async function withBalancesInStep(pack: RescuePack, db: LocalDb, insert: () => P
 }
 
 /** Whether a sale's rows replace those that are here. Either side may have voided it since. */
-async function compareSales({ exportedAt, related: { transactions = [] } }: RescuePack, isLater: boolean, db: LocalDb) {
+async function compareSales(
+  { exportedAt, clock, related: { transactions = [] } }: RescuePack,
+  isLater: boolean,
+  db: LocalDb,
+) {
   const packed = new Map(transactions.map((row) => [textOf(row.id), row]));
   const here = await readStored(db, 'transactions', [...packed.keys()], ['version', 'payment_status']);
+  // The clock may have been set in between.
+  const packedAt = toLikelyCloudTime(exportedAt, { clock_ahead_ms: clock?.aheadMs, clock_set_ms: clock?.setMs });
   const madeSince = (await listOpenQueueItems(db)).filter(
-    (row) => row.entity_type === 'transactions' && row.created_at > exportedAt,
+    (row) => row.entity_type === 'transactions' && toLikelyCloudTime(row.created_at, row) > packedAt,
   );
   const changedSince = new Set(madeSince.map((row) => queueRecordId(row.entity_type, row.entity_id)));
   return (id: string): boolean => {

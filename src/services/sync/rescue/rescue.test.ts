@@ -1,14 +1,15 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { clearLocalDatabaseStorage } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow, updateRow } from '#db/rows.ts';
-import { HOUR_MS, MINUTE_MS, nowIso, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import { pickFile } from '#platform/capabilities/pickers.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/api-error.ts';
-import { toLikelyCloudTime } from '#services/cloud/clock.ts';
+import { clockSetMs, toLikelyCloudTime } from '#services/cloud/clock.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
@@ -131,6 +132,25 @@ describe('the silent backup', () => {
     await db.run('DELETE FROM sync_queue WHERE entity_id LIKE ?', [`%${lost}`]);
     await writeCopiesNote(note!);
     await voidTransaction(sale);
+
+    await takeInLostWrites();
+    expect(await getRow('transactions', sale)).toMatchObject({ payment_status: 'cancelled' });
+  });
+
+  test('voids a sale again whose void was lost, though the clock was set back before that', async () => {
+    till.device.setOnline(false);
+    const sale = await till.sellRice();
+    const setBackMs = 17 * MINUTE_MS;
+    const madeAt = [toIso(nowMs() + setBackMs), clockSetMs() + setBackMs];
+    await db.run('UPDATE sync_queue SET created_at = ?, clock_set_ms = ?, clock_ahead_ms = NULL', madeAt);
+    await afterCycle();
+    const [note, before] = [await readCopiesNote(), await getRow('transactions', sale)];
+    const queued = (await whatIsQueued()).map(([id]) => String(id));
+    await voidTransaction(sale);
+    await afterCycle();
+    await db.run(`DELETE FROM sync_queue WHERE id NOT IN ${SQL_LIST}`, [listOf(queued)]);
+    await updateRow('transactions', sale, before!);
+    await writeCopiesNote(note!);
 
     await takeInLostWrites();
     expect(await getRow('transactions', sale)).toMatchObject({ payment_status: 'cancelled' });
