@@ -119,16 +119,25 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, prices: Prices): 
   if (others.length === 0) return baseOf(line) * prices.of({ sale, product, unit: base });
   const ofPacks = others.map((unit) => {
     const size = unit.conversion_factor || 1;
-    return { size, cents: prices.of({ sale, product, unit, packs: { ...line, quantity: 1, base_quantity: size } }) };
+    const cents = prices.of({ sale, product, unit, packs: { ...line, quantity: 1, base_quantity: size } });
+    return { size, cents, isSoldBy: (count: number) => isSold(unit, (then) => isEnoughOfUnit(then, count)) };
   });
   return inPacksCents(baseOf(line), ofPacks);
 }
 
+interface Pack {
+  size: number;
+  cents: number;
+  /** Whether tills sell so few of them. */
+  isSoldBy: (count: number) => boolean;
+}
+
 /** The cheapest packs first, as far as whole ones fit. What is left is a part of the smallest. */
-function inPacksCents(quantity: number, packs: { size: number; cents: number }[]): number {
+function inPacksCents(quantity: number, packs: Pack[]): number {
   let [left, charge] = [quantity, 0];
-  for (const { size, cents } of packs.toSorted((a, b) => a.cents / a.size - b.cents / b.size)) {
+  for (const { size, cents, isSoldBy } of packs.toSorted((a, b) => a.cents / a.size - b.cents / b.size)) {
     const count = Math.floor(left / size + TOLERANCE);
+    if (!isSoldBy(count)) continue;
     left -= count * size;
     charge += count * cents;
   }

@@ -222,15 +222,17 @@ test('goods that are sold in packs alone cost what these do, though somebody say
 
 test('goods that are sold in packs of two sizes cost what the packs do that they make up', async () => {
   const [bag] = await cloud.rows('product_uom_stacks', { product_id: RICE, conversion_factor: 1 });
-  const pack = (uom_id: string, conversion_factor: number, sell_price_cents: number) =>
+  const pack = (uom_id: string, conversion_factor: number, sell_price_cents: number, min_sell_quantity = 1) =>
     operation('product_uom_stacks', {
       product_id: RICE,
       uom_id,
       conversion_factor,
       sell_price_cents,
+      min_sell_quantity,
       allow_selling: true,
     });
-  await manager.push(pack(demoUnitId('Carton'), 5, 20_000), pack(demoUnitId('Bale'), 20, 62_000));
+  const ofTen = pack(demoUnitId('Dozen'), 10, 30_000, 3);
+  await manager.push(pack(demoUnitId('Carton'), 5, 20_000), pack(demoUnitId('Bale'), 20, 62_000), ofTen);
   await edit(manager, 'product_uom_stacks', bag.id, { allow_selling: false });
   await pass(50);
   await cashier.pull();
@@ -240,13 +242,19 @@ test('goods that are sold in packs of two sizes cost what the packs do that they
     ['a bale', 20, 62_000],
     ['a bale and a carton', 25, 82_000],
     ['nearly two bales', 35, 108_500],
+    ['three packs of ten', 30, 90_000],
+    ['one of them, though three are the least', 10, 30_000],
   ] as const;
   for (const [id, bags, subtotal_cents] of sold) {
     const { payload, ...row } = sale(id, bags, { total_cents: subtotal_cents });
     const items = [{ ...payload.items[0], unit_price_cents: subtotal_cents / bags, subtotal_cents }];
     await cashier.push({ ...row, payload: { ...payload, items } });
   }
-  expect(await soldTooCheap(...sold.map(([id]) => id))).toEqual(['a quarter of a bale', 'nearly two bales']);
+  expect(await soldTooCheap(...sold.map(([id]) => id))).toEqual([
+    'a quarter of a bale',
+    'nearly two bales',
+    'one of them, though three are the least',
+  ]);
 });
 
 test('a price by the pack is none for a part of it, nor for fewer than are sold at once', async () => {
