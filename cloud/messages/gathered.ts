@@ -29,6 +29,7 @@ interface Noted extends Pick<News, 'kind' | 'record_id' | 'store_id'>, Partial<P
  * what may yet be explained. The same news noted again keeps its time.
  */
 export function gather(cloud: Cloud, news: Noted, waitMs?: number): void {
+  cloud.toldOf.add(news.user_id);
   const id = `${news.kind}:${news.record_id}`;
   const dueAt = waitMs === undefined ? noonAt(cloud, news.store_id) : toIso(cloud.now() + waitMs);
   const known = cloud.db.get('gathered_news', id);
