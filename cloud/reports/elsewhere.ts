@@ -203,14 +203,18 @@ function unmetUntil(course: Course, until: number) {
   return null;
 }
 
-/** Since which count it was sure, too. */
+/** Since which count it was sure, too. What has come on top of the first is missing since it did. */
 export function elsewhereAtCounts(course: Course, now: number): Missing[] {
-  const missing = unmetUntil(course, now);
-  if (!missing) return [];
-  let at = course.counts.at(-1)?.at ?? now;
+  const missing: Missing[] = [];
+  let [found, at] = [unmetUntil(course, now), course.counts.at(-1)?.at ?? now];
+  let still = found?.quantity ?? 0;
   for (const count of course.counts.toReversed()) {
-    if (!unmetUntil(course, count.at + 1)) break;
-    at = count.at;
+    if (!found) break;
+    const before = unmetUntil(course, count.at + 1);
+    const held = before?.id === found.id ? still : Math.min(still, before?.quantity ?? 0);
+    if (still - held > TOLERANCE) missing.push({ id: found.id, quantity: still - held, at });
+    [found, still, at] = [before, held, count.at];
   }
-  return [{ ...missing, at }];
+  if (found && still > TOLERANCE) missing.push({ id: found.id, quantity: still, at });
+  return missing;
 }

@@ -241,10 +241,12 @@ export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, 
     const byLeaders = counts.filter(({ adjusted_by }) => leaders.includes(adjusted_by ?? ''));
     const course = { legs: withoutReturned(legs, counts), levels, isAskedFor: (place: string) => askedFor.has(place) };
     const found = [
-      ...[byOthers, byLeaders].flatMap((believed) => elsewhereAtCounts({ ...course, counts: believed }, now)),
-      ...onRoadFor(legs, byOthers, now),
+      ...[byOthers, byLeaders].map((believed) => elsewhereAtCounts({ ...course, counts: believed }, now)),
+      onRoadFor(legs, byOthers, now),
     ];
-    return found.sort((a, b) => b.quantity - a.quantity || a.at - b.at).slice(0, 1);
+    const inAll = (lost: Missing[]) => sumBy(lost, ({ quantity }) => quantity);
+    const beganAt = (lost: Missing[]) => Math.min(...lost.map(({ at }) => at));
+    return found.toSorted((a, b) => inAll(b) - inAll(a) || beganAt(a) - beganAt(b))[0] ?? [];
   });
   return new Map([...aside, ...missing].map(({ id, quantity, at }) => [id, { quantity, at: toIso(at) }]));
 }
