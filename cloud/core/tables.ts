@@ -44,7 +44,10 @@ export const hasColumn = (table: TableName, column: string): boolean => Object.h
 const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
   customers: [sharedIndex('idx_cloud_customers_gone', 'id', 'deleted_at IS NOT NULL')],
   fiscal_events: [index('idx_cloud_fiscal_status', 'status')],
-  inventory_adjustments: [index('idx_cloud_movements_reference', 'reference_id')],
+  inventory_adjustments: [
+    index('idx_cloud_movements_reference', 'reference_id'),
+    sharedIndex('idx_cloud_counts', 'product_id, created_at', "reference_type = 'count'"),
+  ],
   product_price_tiers: [index('idx_cloud_tiers_product', 'product_id')],
   // Without IN: for a list of words SQLite would make a table of its own at each sale.
   sales: [

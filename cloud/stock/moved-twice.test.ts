@@ -509,6 +509,16 @@ describe('counts that are taken again', () => {
     expect(await lost(monthBegan)).toEqual([50]);
   });
 
+  test('what a till without a network has sold before two counts is lost by neither', async () => {
+    const [before, timestamp] = [await stock(), ago(0)];
+    for (const by of [manager, keeper]) {
+      await cloud.advanceClock(HOUR_MS);
+      await by.push(count(by.userId, before - 5));
+    }
+    await cashier.push(sale('sold', 5, { created_at: timestamp }), ofSale('sold', -5, { timestamp }));
+    expect([await stock(), await lost()]).toEqual([before - 5, []]);
+  });
+
   test('goods that are gone days after a count had found them are lost, though they are counted under its id', async () => {
     const before = await stock();
     await keeper.push(count('delivery', before + 50));

@@ -159,15 +159,30 @@ export const PUT_RIGHT = { calledOff: 'Order called off', changed: 'Order change
 export const isPutRight = ({ reason, adjusted_by }: Movement): boolean =>
   adjusted_by === null && Object.values(PUT_RIGHT).includes(reason ?? '');
 
-/** The correction belongs to the count and bears its time, so the next one has seen it too. */
-function holdToCount(cloud: Cloud, location: Location, count: Count): void {
+const COUNTED_SINCE = `SELECT * FROM inventory_adjustments
+  WHERE reference_type = 'count' AND product_id = ? AND store_id = ? AND COALESCE(location_id, ?) = ? AND created_at >= ?
+  ORDER BY created_at, rowid LIMIT 1`;
+
+/**
+ * Call with what is older than the newest count. The correction belongs to the first one that has seen it, and bears its time, so the
+ * next ones have seen it too.
+ */
+function holdToCount(cloud: Cloud, location: Location, count: Count, movedAt: string): void {
   const { product_id, created_at, found } = count;
   if (isRetired(cloud, product_id)) return;
   const store_id = balanceStoreId(cloud, location);
   const since = cloud.db.number(MOVED_SINCE, product_id, store_id, floorId(store_id), location.id, created_at);
   const quantity_change = withoutDust(found + since - stockAt(cloud, location, product_id));
   if (quantity_change === 0) return;
-  const cause = pick(count, ['location_id', 'reason', 'adjusted_by', 'reference_type', 'reference_id', 'created_at']);
+  const first = cloud.db.first<Movement>(COUNTED_SINCE, product_id, store_id, floorId(store_id), location.id, movedAt);
+  const cause = pick(first ?? count, [
+    'location_id',
+    'reason',
+    'adjusted_by',
+    'reference_type',
+    'reference_id',
+    'created_at',
+  ]);
   const correction = { id: newSyncUuid(), product_id, quantity_change, adjustment_type: 'correction' };
   applyMovement(cloud, location, { ...cause, ...correction });
 }
@@ -200,7 +215,7 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
   save(cloud, 'inventory_adjustments', { id: known.id, created_at }, { isBackdated: true });
   const count = newestCount(cloud, location.id, known.product_id);
   if (count && count.created_at >= created_at && count.created_at < known.created_at)
-    holdToCount(cloud, location, count);
+    holdToCount(cloud, location, count, created_at);
 }
 
 const SHIPPED = wordGroup('consignment', 'transfer');
@@ -333,7 +348,7 @@ function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMov
     save(cloud, 'stock_counts', { location_id: location.id, product_id, movement_id: id, quantity: counted, heard_at });
     count = { ...moved, found: counted, heardAt: heard_at };
   }
-  if (count && created_at <= count.created_at) holdToCount(cloud, location, count);
+  if (count && created_at <= count.created_at) holdToCount(cloud, location, count, created_at);
   if (location.location_type === 'agent_bag') {
     const stock = stockAt(cloud, location, product_id);
     tellOfVanChange(cloud, location, { ...moved, quantity_change: withoutDust(stock - moved.quantity_before) }, stock);
