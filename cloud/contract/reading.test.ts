@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { inOneLine } from './reading.ts';
+import { inOneLine, readerFor } from './reading.ts';
+import { time } from './words.ts';
 
 test.each([
   ['Aveyime\u200B Mills\u00AD', 'Aveyime Mills'],
@@ -8,4 +9,12 @@ test.each([
   ['Drinks \u2764\uFE0F \u{1F469}\u{1F3FD}\u200D\u{1F373}', 'Drinks \u2764\uFE0F \u{1F469}\u{1F3FD}\u200D\u{1F373}'],
 ])('of a name only what people see counts, and its pictures stay whole: %j', (sent, read) => {
   expect(inOneLine(sent)).toBe(read);
+});
+
+test.each([
+  ['2027-01-02T03:04:05Z', '2027-01-02T03:04:05.000Z'],
+  ['-002026-01-02T03:04:05.000Z', undefined],
+  ['+012027-01-02T03:04:05.000Z', undefined],
+])('times can be compared as texts: %s', (sent, read) => {
+  expect(readerFor({ at: time })({ at: sent }).at).toBe(read);
 });

@@ -40,7 +40,10 @@ const CANONICAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
 function inOneForm(time: string): string | undefined {
   const ms = parseTimeMs(time);
   if (ms === null) return undefined;
-  return CANONICAL_TIME.test(time) ? time : toIso(ms);
+  if (CANONICAL_TIME.test(time)) return time;
+  // Years before the first and after the 9999th have a sign.
+  const canonical = toIso(ms);
+  return CANONICAL_TIME.test(canonical) ? canonical : undefined;
 }
 
 const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && parseTimeMs(text) !== null;

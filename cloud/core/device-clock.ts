@@ -43,10 +43,13 @@ export function sentMsOf(cloud: Cloud, sentAt: unknown, arrivedMs: number): numb
   return sentMs === null ? arrivedMs : sentMs - clockAheadOf(cloud, { sentAt }, arrivedMs);
 }
 
+/** No outlet is older, whatever a device says. */
+const FIRST_MS = Date.UTC(2000, 0);
+
 /** A device's time by the cloud's clock. Nothing has happened later than it arrives. */
 export function timeHere(cloud: Cloud, time: unknown, clockAheadMs = 0): string {
-  const ms = parseTimeMs(time);
-  return toIso(Math.min(ms === null ? Infinity : ms - clockAheadMs, cloud.now()));
+  const ms = (parseTimeMs(time) ?? Infinity) - clockAheadMs;
+  return toIso(ms >= FIRST_MS ? Math.min(ms, cloud.now()) : cloud.now());
 }
 
 /** Whose device has dated something. */

@@ -774,6 +774,11 @@ test('those who run the outlet read which goods lie in a van that nobody answers
   expect(await told()).toEqual([['van_stock', expect.stringMatching(/^[^\n]+ \+3 × [^\n]+, Spare van$/)]]);
 });
 
+test('what is said to have left before there was any outlet has left just now', async () => {
+  await keeper.push(movement(-50, { adjustment_type: 'damage', timestamp: '1999-12-31T12:00:00.000Z' }));
+  expect(await reported('shrinkage')).toEqual([50]);
+});
+
 test.each([
   ['ahead of its goods', true],
   ['behind them', false],
