@@ -1,8 +1,21 @@
 // What waits on a shared till as somebody signs out is sent by whoever works there next, who could have written it.
 import { expect, test } from 'vitest';
-import { SECOND_MS } from '#lib/time.ts';
+import { MINUTE_MS, SECOND_MS, toIso } from '#lib/time.ts';
 import { ago, cashier, cloud, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
-import { AKUA, AT_DOOR, change, LATER, ledgerRow, ofSale, sale, saleOnAccount } from '../../testing/operations.ts';
+import { demoMemberId } from '#tests/cloud.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  delivered,
+  LATER,
+  ledgerRow,
+  ofSale,
+  operation,
+  sale,
+  saleOnAccount,
+  shortRefundOf,
+} from '../../testing/operations.ts';
 
 /** The rep leaves a shared till, on which the cashier works next. */
 async function signOutAndIn(has_unsent?: boolean) {
@@ -18,6 +31,18 @@ async function signOutAndIn(has_unsent?: boolean) {
   const next = await cloud.signIn('akosua', 'adum', cashier.deviceId);
   await next.succeed('POST', '/sync/schema-handshake', {});
   return { at, next, outbox_author_token, queued_at: at, client_timestamp: at };
+}
+
+/** The same without a network: that they have signed out is heard of once somebody else works there. */
+async function leaveWithoutNetwork() {
+  const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  const { outbox_author_token } = await colleague.succeed('POST', '/sync/schema-handshake', {});
+  await colleague.pull();
+  // At noon of the next day.
+  await pass(36 - new Date(ago(0)).getUTCHours());
+  await cashier.succeed('POST', '/sync/schema-handshake', {});
+  const at = toIso(cloud.cloud.now() - MINUTE_MS);
+  return { at, outbox_author_token, queued_at: at, client_timestamp: at };
 }
 
 const FEE = { shipping_cents: 500, delivery_settlement: 'on_delivery' };
@@ -62,4 +87,49 @@ test('those who ask somebody where goods are read which colleague has said so in
   expect(await readBy(manager, 'taken_for_orders')).toEqual([
     expect.stringMatching(/^Yaw Darko's phone .* order #PAID, 50 × Perfumed rice 1 kg, says Akosua Mensah$/s),
   ]);
+});
+
+test.each([
+  ['a sale of today, which is no news to anybody', (at: string) => sale('sold', 50, { created_at: at }), 0],
+  ['a sale of an earlier day, whose drawer is counted', () => sale('sold', 50, { created_at: ago(30) }), 1],
+  [
+    'a card payment of an order that was paid',
+    (created_at: string) => ledgerRow('payment', -64_000, { created_at, tender: 'card', transaction_id: 'paid' }),
+    1,
+  ],
+])('whoever is read about later reads at once what a colleague sends as theirs: %s', async (_, rowAt, told) => {
+  await manager.push(sale('paid', 20, { ...AKUA, ...LATER }));
+  const { at, ...proof } = await leaveWithoutNetwork();
+  expect(await cashier.push({ ...rowAt(at), ...proof })).toMatchObject([{ success: true }]);
+  expect((await messages(rep)).filter(({ type }) => type === 'named_sales')).toHaveLength(told);
+
+  await pass(100);
+  await manager.push();
+  const about = [...(await readBy(manager, 'earlier_day')), ...(await readBy(manager, 'given_credit'))];
+  expect(about).toHaveLength(told);
+});
+
+const missing = (decidedAt: string) => ({ lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }], decidedAt });
+const otherPhone = { id: AKUA.customer_id, phone: '0209990001', base_version: 99 };
+
+test.each([
+  [
+    'handed over whole, which is no news to them',
+    (at: string) => [
+      ofSale('order', -20, { timestamp: at }),
+      delivered('order', { stockCapturedAt: at, deliveredAt: at }),
+    ],
+    0,
+  ],
+  ['packed short', (at: string) => [change('order', { metadata: { shortPick: missing(at) } })], 1],
+  ['whose money they gave back', (at: string) => [shortRefundOf('order', 19, { ...AKUA, created_at: at })], 1],
+  ['whose customer has another number', () => [operation('customers', otherPhone, 'update')], 1],
+])('a Sales Rep reads of an order that another one sends as theirs the morning after: %s', async (_, rowsAt, told) => {
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
+  await manager.push(sale('order', 20, { ...AKUA, ...LATER }));
+  const { at, ...proof } = await leaveWithoutNetwork();
+  const results = await cashier.push(...rowsAt(at).map((row) => ({ ...row, ...proof })));
+  expect(results.every(({ success }) => success)).toBe(true);
+  expect((await messages(rep)).filter(({ type }) => type === 'named_sales')).toHaveLength(told);
 });
