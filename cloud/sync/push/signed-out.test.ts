@@ -91,7 +91,7 @@ test('those who ask somebody where goods are read which colleague has said so in
 
 test.each([
   ['a sale of today, which is no news to anybody', (at: string) => sale('sold', 50, { created_at: at }), 0],
-  ['a sale of an earlier day, whose drawer is counted', () => sale('sold', 50, { created_at: ago(30) }), 1],
+  ['a sale of a day before they had ever been there', () => sale('sold', 50, { created_at: ago(48) }), 1],
   [
     'a card payment of an order that was paid',
     (created_at: string) => ledgerRow('payment', -64_000, { created_at, tender: 'card', transaction_id: 'paid' }),
