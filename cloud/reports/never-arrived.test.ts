@@ -490,3 +490,21 @@ test.each([
   if (isPutRight) await type(held);
   expect(await lost(`from=${day}&to=${day}`)).toBe(expected);
 });
+
+test.each([
+  ['at once', 0],
+  ['weeks later', 80],
+])('goods that lie aside for weeks are lost once anybody can know, though a phone says so %s', async (_, days) => {
+  const { deviceId } = await signInKeeper();
+  const timestamp = ago(0);
+  await pass(24 * days);
+  await cashier.push(sale('before', 1), ofSale('before', -1));
+  const [read, keeper] = [ago(1).slice(0, 10), await cloud.signIn('esi', 'adum', deviceId)];
+  const there = { location_id: isolationId(manager.storeId), reason: 'Isolated from floor (damage)' };
+  await keeper.push(
+    movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
+    movement(50, { ...there, timestamp }),
+  );
+  await pass(24 * 40);
+  expect(await lost(`from=${read}&to=2099-01-01`)).toBe(50);
+});

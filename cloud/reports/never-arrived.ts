@@ -186,6 +186,16 @@ function leftAsideOf(movements: Movement[], now: number): Missing[] {
   return missing;
 }
 
+/** What the ledger had before a movement has happened before that was heard. */
+const HEARD_AFTER = `SELECT max(created_at) FROM inventory_adjustments
+  WHERE rowid < (SELECT rowid FROM inventory_adjustments WHERE id = ?)`;
+
+/** A phone may say so weeks later. Nobody reads again of the month in which that would have been. */
+function noEarlierThanHeard(cloud: Cloud, { at, ...lost }: Missing): Missing {
+  const [heard] = cloud.db.column<string | null>(HEARD_AFTER, lost.id);
+  return { ...lost, at: Math.max(at, Date.parse(heard ?? '') || 0) };
+}
+
 /** Nobody meets goods that go on as soon as they have come. */
 const HARDLY_THERE_MS = 6 * HOUR_MS;
 
@@ -248,5 +258,6 @@ export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, 
     const beganAt = (lost: Missing[]) => Math.min(...lost.map(({ at }) => at));
     return found.toSorted((a, b) => inAll(b) - inAll(a) || beganAt(a) - beganAt(b))[0] ?? [];
   });
-  return new Map([...aside, ...missing].map(({ id, quantity, at }) => [id, { quantity, at: toIso(at) }]));
+  const all = [...aside, ...missing].map((lost) => noEarlierThanHeard(cloud, lost));
+  return new Map(all.map(({ id, quantity, at }) => [id, { quantity, at: toIso(at) }]));
 }
