@@ -57,7 +57,7 @@ export const startSession = (cloud: Cloud, person: Place) =>
 export const moveSession = (cloud: Cloud, id: string, to: Patch<'sessions'>): void =>
   void signedIn(cloud, save(cloud, 'sessions', { ...to, id }));
 
-/** A passcode opens all outlets of its owner. Who uploads for another business than they signed in at works there, too. */
+/** A passcode opens all outlets of its owner. Who works for another business than they signed in at has signed in there, too. */
 export function noteWorkplace(cloud: Cloud, { userId, sessionId, storeId }: Caller, store_id: string): void {
   if (storeId && isSameBusiness(cloud, storeId, store_id)) return;
   if (membershipOf(cloud, store_id, userId)?.status !== 'active') return;

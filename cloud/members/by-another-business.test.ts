@@ -3,17 +3,21 @@ import { expect, test } from 'vitest';
 import { cashier, cloud, manager, pass, readBy } from '#tests/adum.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { cloudCalls, newDeviceId } from '#tests/cloud-calls.ts';
-import { sale } from '../testing/operations.ts';
-
-const { phone, passcode } = DEMO_PEOPLE.akosua;
+import { RICE, sale } from '../testing/operations.ts';
 
 async function otherBusiness(): Promise<string> {
   const own = { storeName: 'Akosua Provisions', countryCode: 'GH' };
   return (await cashier.succeed('POST', '/stores/add-for-current-user', own)).store.id;
 }
 
-/** A device with its secret, on which somebody signs in as Akosua. */
-async function signInOn(deviceId: string, device_secret: string, storeId: string, worksAt = storeId) {
+/** A device with its secret. */
+async function signInOn(
+  deviceId: string,
+  device_secret: string,
+  storeId: string,
+  worksAt = storeId,
+  { phone, passcode }: (typeof DEMO_PEOPLE)['akosua' | 'kwabena'] = DEMO_PEOPLE.akosua,
+) {
   const { succeed, till } = cloudCalls(cloud.apiUrl, cloud.fetch);
   const login = { phone, passcode, storeId, device_secret };
   return till(await succeed('POST', '/auth/login-passcode', login, { 'X-Device-Id': deviceId }), worksAt, deviceId);
@@ -48,3 +52,16 @@ test.each([
     expect([told?.match(/, as /g)?.length, others]).toEqual([1, []]);
   },
 );
+
+test('a phone works as the manager, under the id of his till, by calls alone', async () => {
+  const other = await otherBusiness();
+  const job = { firstName: 'Kwabena', phone: DEMO_PEOPLE.kwabena.phone, role: 'cashier' };
+  await cashier.succeed('POST', `/stores/${other}/staff/create-member`, job);
+  const deviceId = newDeviceId();
+  await (await signInOn(deviceId, 'of the till', manager.storeId, manager.storeId, DEMO_PEOPLE.kwabena)).pull();
+  await pass(24);
+  const phone = await signInOn(deviceId, 'own', other, manager.storeId, DEMO_PEOPLE.kwabena);
+  const taken = { product_id: RICE, quantity_change: -50, adjustment_type: 'damage', reason: 'Wet' };
+  await phone.succeed('POST', '/inventory/adjust', taken);
+  expect(await readBy(await cloud.signIn('abena'), 'other_device')).toHaveLength(1);
+});

@@ -1,5 +1,6 @@
 // How the routes are made that somebody calls at work: each names its right, and finds the caller at the outlet that it is
 // about before it answers.
+import { noteWorkplace } from '../auth/sessions.ts';
 import type { Call, Route } from '../core/call.ts';
 import { type Actor, actorOf, businessActorOf, businessOutletActorOf, senderOf } from './access.ts';
 import type { Need } from './rights.ts';
@@ -21,7 +22,9 @@ export const entry =
       isOwnFree: isOwn !== undefined,
       answer(call) {
         const own = isOwn && { ...call, actor: find(call) };
-        return answer(own && isOwn(own) ? own : { ...call, actor: find(call, ...right) });
+        const working = own && isOwn(own) ? own : { ...call, actor: find(call, ...right) };
+        noteWorkplace(call.cloud, call.caller, working.actor.store.id);
+        return answer(working);
       },
     };
   };

@@ -2,11 +2,11 @@ import { HOUR_MS } from '#lib/time.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { findDevice, isSameBusiness, isSameDevice } from '../devices/admission.ts';
+import { findDevice, isSameDevice } from '../devices/admission.ts';
 import { deviceText } from '../devices/devices.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
-import { activeMemberships, membershipOf } from './access.ts';
+import { membershipOf } from './access.ts';
 import { displayName, leadersOf } from './members.ts';
 import { hasEverHadJob, heldBy } from './past-rights.ts';
 import { type Place, signInsNear } from './sign-ins.ts';
@@ -71,24 +71,12 @@ function tellOfPlace(cloud: Cloud, signedIn: Place, at = cloud.nowIso()): void {
   tellOf(cloud, deed, leadersOf(cloud, store_id));
 }
 
-/**
- * The outlet of the session and, on a device that is new to this person, one of each other business that trusts them with
- * more than a till: a passcode opens them all, whichever the session names.
- */
-function openedBy(cloud: Cloud, { user_id, store_id, device_id }: Row<'sessions'>): string[] {
-  const isKnown = cloud.db.where('sign_ins', { user_id }).some((place) => isSameDevice(place.device_id, device_id));
-  const led = isKnown ? [] : activeMemberships(cloud, user_id).filter((member) => isTrusted(cloud, member));
-  const ids = [...(store_id ? [store_id] : []), ...led.map((member) => member.store_id)];
-  return ids.filter((id, index) => ids.findIndex((other) => isSameBusiness(cloud, other, id)) === index);
-}
-
 /** Call before a sign-in is noted. A till of an earlier version names itself only in its next request. */
 export function tellOfNewPlace(cloud: Cloud, session: Row<'sessions'>): void {
-  const { id, user_id, device_id } = session;
-  for (const store_id of openedBy(cloud, session)) {
-    if (device_id) tellOfPlace(cloud, { ...session, store_id });
-    else gather(cloud, { kind: 'unnamed_places', record_id: `${id}:${store_id}`, store_id, user_id }, HOUR_MS);
-  }
+  const { id, user_id, store_id, device_id } = session;
+  if (device_id) tellOfPlace(cloud, session);
+  else if (store_id)
+    gather(cloud, { kind: 'unnamed_places', record_id: `${id}:${store_id}`, store_id, user_id }, HOUR_MS);
 }
 
 export function tellOfUnnamedPlaces(cloud: Cloud, { news }: Gathered): void {

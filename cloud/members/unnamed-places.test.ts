@@ -27,20 +27,22 @@ test.each([
   },
 );
 
-test('a leader who signs in at another business, on a device that is new, is read about here too, once', async () => {
+test('a leader who signs in at another business, on a device that is new, is read about once they work here', async () => {
   const { phone, passcode } = DEMO_PEOPLE.kwabena;
   const own = { storeName: 'Akosua Provisions', countryCode: 'GH' };
   const { store } = await cashier.succeed('POST', '/stores/add-for-current-user', own);
   const hired = { firstName: 'K', phone, role: 'cashier' };
   await cashier.succeed('POST', `/stores/${store.id}/staff/create-member`, hired);
-  for (const _ of 'ab')
-    await cloud.succeed(
-      'POST',
-      '/auth/login-passcode',
-      { phone, passcode, storeId: store.id },
-      { 'X-Device-Id': 'P1_WEB' },
+  const device = { 'X-Device-Id': 'P1_WEB' };
+  const told = async () =>
+    (await readBy(await cloud.signIn('abena'), 'new_places')).flatMap(
+      (text) => text.match(/Kwabena Owusu, on .*/g) ?? [],
     );
-  const owner = await cloud.signIn('abena');
-  const told = (await readBy(owner, 'new_places')).flatMap((text) => text.match(/Kwabena Owusu, on .*/g) ?? []);
-  expect(told).toHaveLength(1);
+  for (const count of [1, 1]) {
+    const login = { phone, passcode, storeId: store.id };
+    const { token } = await cloud.succeed('POST', '/auth/login-passcode', login, device);
+    const headers = { ...device, Authorization: `Bearer ${token}`, 'X-Store-Id': storeId };
+    await cloud.succeed('GET', `/messages/inbox?storeId=${storeId}`, undefined, headers);
+    expect(await told()).toHaveLength(count);
+  }
 });

@@ -122,7 +122,7 @@ export function push(call: WorkCall): JsonRecord {
   noteSetBack(cloud);
   const sent = readOperations(body.operations, clockAheadOf(cloud, device, call.arrivedMs));
   const operations = withClockPutRight(cloud, sent);
-  const outletIds = new Set([caller.store.id, ...operations.map((operation) => namedOutletId(operation))]);
+  const outletIds = new Set(operations.map(namedOutletId));
   for (const id of outletIds) if (id) noteWorkplace(cloud, call.caller, id);
   try {
     return cloud.write(() => saveUpload(call, operations));
