@@ -47,8 +47,9 @@ const alsoInColumn = new Word(
 const source = record('SaleSource', {
   ...handover,
   type: text,
-  platform: text,
-  channel: text,
+  // Tills pack what the marketplace has sold without moving its goods, so no device says that a sale is one of those.
+  platform: maybe(oneOf('pos')),
+  channel: maybe(oneOf('in_store', 'field')),
   visit_id: alsoInColumn,
 });
 

@@ -166,3 +166,15 @@ test.each([
   expect(await manager.push(cheque)).toMatchObject([{ success: true }]);
   expect((await cloud.row('credit_transactions', cheque.payload.id)).cheque_details.status).toBe(kept);
 });
+
+test('a sale at a till is none of the marketplace, whose goods tills hand out without moving them', async () => {
+  const source = { type: 'pos', fulfillmentMode: 'take_now' };
+  const [online, here] = [
+    { platform: 'marketplace', channel: 'online_b2c' },
+    { platform: 'pos', channel: 'field' },
+  ];
+  await cashier.push(sale('online', 1, { metadata: { source: { ...source, ...online } } }));
+  await cashier.push(sale('here', 1, { metadata: { source: { ...source, ...here } } }));
+  expect((await metadataOf('online')).source).toEqual(source);
+  expect((await metadataOf('here')).source).toEqual({ ...source, ...here });
+});
