@@ -17,6 +17,12 @@ export function noteFound(cloud: Cloud, sale: Sale, lines: unknown): void {
   save(cloud, 'order_packers', { id: packerId(cloud, sale), sale_id: sale.id, found_all });
 }
 
+/** Call when nobody has looked for the goods before. What somebody has taken since tells more than such a word. */
+export function forgetFound(cloud: Cloud, sale_id: string): void {
+  for (const { id } of cloud.db.where('order_packers', { sale_id, found_all: 1 }))
+    save(cloud, 'order_packers', { id, found_all: null });
+}
+
 /** Call when a till pays missing goods back. What it has found may still be on its way. */
 export function noteMissed(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);

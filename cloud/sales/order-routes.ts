@@ -26,8 +26,8 @@ import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
-import { hasShortPickDecision } from './lines.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
+import { isPickDecided } from './short-pick.ts';
 import { laterStage } from './stages.ts';
 import { isTakenHome } from './transactions.ts';
 
@@ -129,7 +129,7 @@ export const orderRoutes = described(orderCalls, {
   'POST /orders/:saleId/short-pick': atOutlet(FULFIL, (call) => {
     const sale = openSaleOf(call);
     assertNotTakenHome(call.cloud, sale.id);
-    if (hasShortPickDecision(call.cloud, sale.id))
+    if (isPickDecided(call.cloud, sale))
       throw conflict('This order already has a short-pick decision.', 'SHORT_PICK_DECIDED');
     updateFulfillment(call.cloud, sale, {
       metadata: {

@@ -417,3 +417,23 @@ test.each([
   }
   expect((await stock()) - before).toBe(expected);
 });
+
+const pickedAs = (itemId: string, fulfilledSelectedQuantity: number) => ({
+  shortPick: { lines: [{ itemId, fulfilledSelectedQuantity }] },
+});
+
+test.each([
+  ['nobody has said anything', null],
+  ['its Sales Rep has said that a line is missing which it does not have', pickedAs('another', 0)],
+  ['its Sales Rep has said that all is there', pickedAs('order-line', 100)],
+])('whoever packs an order says what is there, after %s', async (_, said) => {
+  await rep.push(visit('visit'), saleOnAccount('order', 100, { ...LATER, visit_id: 'visit' }));
+  await rep.push(ledgerRow('debit', 320_000, { transaction_id: 'order' }));
+  if (said) await rep.push(change('order', { metadata: said }));
+  const before = await stock();
+  await pass(24);
+  const packed = { ...pickedAs('order-line', 10), stockCapturedAt: ago(0) };
+  await manager.push(ofSale('order', -10), change('order', { fulfillment_status: 'packed', metadata: packed }));
+  await manager.push(delivered('order'));
+  expect((await stock()) - before).toBe(-10);
+});

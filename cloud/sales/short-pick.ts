@@ -15,7 +15,7 @@ import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, hasShortPickDecision, orderedLinesOf, TOLERANCE } from './lines.ts';
-import { noteFound } from './order-packers.ts';
+import { forgetFound, noteFound } from './order-packers.ts';
 import { evenOutCalledOffStock, evenOutStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
@@ -27,12 +27,19 @@ const hasLeftWhole = (cloud: Cloud, sale: Sale): boolean =>
   isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed') &&
   hasTakenGoods(cloud, sale);
 
+/** Whoever says that all of an order is there, and takes none of it, could have said so before anybody has looked. */
+export const isPickDecided = (cloud: Cloud, sale: Sale): boolean =>
+  hasShortPickDecision(cloud, sale.id) &&
+  (orderedLinesOf(cloud, sale.id).some((line) => line.unavailable_selected_quantity) || hasTakenGoods(cloud, sale));
+
 /** `at`: when somebody looked for its goods. */
 export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at: string): void {
   const { id } = sale;
   const said = asRecord(decision).lines;
+  const isDecided = isPickDecided(cloud, sale);
+  if (!isDecided) forgetFound(cloud, id);
   noteFound(cloud, sale, said);
-  if (hasShortPickDecision(cloud, id)) return;
+  if (isDecided) return;
   const found = hasLeftWhole(cloud, sale) ? [] : said;
   const { lines, short, anythingShips } = planShortSupply(sale, orderedLinesOf(cloud, id), found);
   const isShort = short.short_supply_goods_cents > 0;

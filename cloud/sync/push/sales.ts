@@ -26,7 +26,7 @@ import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
 import { followStage, updateFulfillment } from '../../sales/fulfillment.ts';
-import { hasShortPickDecision, ROUNDING_CENTS } from '../../sales/lines.ts';
+import { ROUNDING_CENTS } from '../../sales/lines.ts';
 import { tellOfLost } from '../../sales/lost-money.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
 import { noteMissed } from '../../sales/order-packers.ts';
@@ -45,6 +45,7 @@ import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice, isDecision, isWaiting } from '../../sales/provider-refunds.ts';
 import { isExchange, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { cashAtTill, isCalledOff, type Sale } from '../../sales/sale-state.ts';
+import { isPickDecided } from '../../sales/short-pick.ts';
 import {
   correctShortRefund,
   endRefundOfPacked,
@@ -451,7 +452,7 @@ export const sales: EntityHandler = {
     const { cloud, payload } = authored;
     const sale = saleOf(authored);
     assertPaidAtDoor(authored, sale);
-    const wasDecided = hasShortPickDecision(cloud, sale.id);
+    const wasDecided = isPickDecided(cloud, sale);
     const isNothing = foundNothing(cloud, sale, payload.metadata);
     const isPaidTwice = isNothing && isMissingPaidTwice(cloud, sale);
     if (isPaidTwice) noteMissingPaidTwice(cloud, sale, payload.metadata);
