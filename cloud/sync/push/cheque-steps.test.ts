@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ago, cashier, cloud, manager, readBy } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, readBy, rep } from '#tests/adum.ts';
 import { ledgerRow } from '../../testing/operations.ts';
 
 const [AKOSUA, KWABENA] = ['Akosua Mensah', 'Kwabena Owusu'];
@@ -39,4 +39,16 @@ test('a shared till sends what two people did with a cheque who had signed in th
   await manager.push(taken, { ...cleared, operation: 'update' });
   expect([await namesOf('pending'), await namesOf('cleared')]).toEqual([[AKOSUA], ['Abena Boateng']]);
   expect(await readBy(owner, 'named_sales')).toEqual([expect.stringMatching(/cheque of ₵1,600.00 from Akua[^\n]+$/)]);
+});
+
+test.each([
+  ['by whoever sends it', false, 0],
+  ['by a colleague, as its first step says', true, 1],
+])('a cheque for a debt was taken %s', async (_, isColleagues, told) => {
+  await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  const by_user_id = isColleagues ? rep.userId : cashier.userId;
+  const status_history = [{ status: 'pending', at: ago(0), by_user_id }];
+  const cheque = ledgerRow('cheque', -160_000, { cheque_details: { status: 'pending', status_history } });
+  expect(await cashier.push(cheque)).toMatchObject([{ success: true }]);
+  expect(await readBy(rep, 'named_sales')).toHaveLength(told);
 });

@@ -130,12 +130,13 @@ function withName(authored: AuthoredOperation, step: JsonRecord): JsonRecord {
   return { ...step, by_user_id, by_name: displayName(authored.cloud, by_user_id) };
 }
 
-/** Whoever is said to have taken a cheque on reads of it. Its sale tells who has taken it. */
+/** Whoever is said to have taken a cheque, or taken it on, reads of it. If it has a sale, that tells who has taken it. */
 function tellNamedInSteps(authored: AuthoredOperation, given: JsonRecord, before: JsonRecord = {}): void {
   const known = asRecords(before.status_history).map(nameOfStep);
   const steps = asRecords(given.status_history).filter((step) => !known.includes(nameOfStep(step)));
-  const further = steps.filter(({ status }) => statusWord(status) !== 'pending');
-  tellNamed(authored, null, ...further.map(({ by_user_id }) => firstText(by_user_id)));
+  const isToldBySale = firstText(authored.payload.transaction_id) !== null;
+  const told = steps.filter(({ status }) => !isToldBySale || statusWord(status) !== 'pending');
+  tellNamed(authored, null, ...told.map(({ by_user_id }) => firstText(by_user_id)));
 }
 
 /** Nobody knows when a cheque clears before it has, or has had it before it came: a time that is known stays. */
