@@ -27,10 +27,12 @@ const hasLeftWhole = (cloud: Cloud, sale: Sale): boolean =>
   isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed') &&
   hasTakenGoods(cloud, sale);
 
-/** Whoever says that all of an order is there, and takes none of it, could have said so before anybody has looked. */
+/** Whoever says that all of an order is there, and neither packs it nor takes its goods, need not have looked. */
 export const isPickDecided = (cloud: Cloud, sale: Sale): boolean =>
   hasShortPickDecision(cloud, sale.id) &&
-  (orderedLinesOf(cloud, sale.id).some((line) => line.unavailable_selected_quantity) || hasTakenGoods(cloud, sale));
+  (isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed') ||
+    orderedLinesOf(cloud, sale.id).some((line) => line.unavailable_selected_quantity) ||
+    hasTakenGoods(cloud, sale));
 
 /** `at`: when somebody looked for its goods. */
 export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at: string): void {
