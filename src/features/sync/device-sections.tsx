@@ -6,11 +6,11 @@ import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { isWholeAppSaved } from '#platform/saved-app.ts';
 import {
-  describeStoragePersistence,
   ensureStoragePersistence,
   getStoragePersistenceSnapshot,
   type StoragePersistenceSnapshot,
 } from '#platform/storage-persistence.ts';
+import { describeStoragePersistence } from '#platform/storage-texts.ts';
 import {
   formatBytes,
   formatCacheUsageLines,

@@ -137,7 +137,7 @@ export async function switchStoreContext(
 }
 
 /** Fetched here, as the sign-in screen needs none of it. */
-const hasWork = async (userId: string) => (await import('#services/outbox/forget-tokens.ts')).hasWork(userId);
+export const outboxTokens = () => import('#services/outbox/forget-tokens.ts');
 
 /**
  * Ends a session at the server. The request outlives a page that is closing. `userId`: who has worked here until now, so that
@@ -148,12 +148,11 @@ export async function revokeServerSession(
   refreshToken?: string | null,
   userId?: string | null,
 ): Promise<void> {
-  const has_unsent = userId
-    ? await attempt('[AuthService] Could not look into the outbox', () => hasWork(userId))
-    : null;
+  const look = async () => (userId ? (await outboxTokens()).hasWork(userId) : undefined);
+  const has_unsent = await attempt('[AuthService] Could not look into the outbox', look);
   await apiClient.post(
     '/auth/logout',
-    { refresh_token: refreshToken ?? undefined, has_unsent: has_unsent ?? undefined },
+    { refresh_token: refreshToken ?? undefined, has_unsent },
     token ? { Authorization: `Bearer ${token}` } : undefined,
     { ...HANDLES_ITS_OWN_401, keepalive: true },
   );

@@ -6,7 +6,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import type { SessionEnd, SessionEndCause } from '../hooks.ts';
 import { clearSessionPolicyActivity } from './activity.ts';
-import { revokeServerSession } from './server-session.ts';
+import { outboxTokens, revokeServerSession } from './server-session.ts';
 import { clearSessionStateOnLogout, describeSessionEnd, SIGNED_OUT } from './session-cleanup.ts';
 import { clearTokens, readTokens } from './tokens.ts';
 import { failureText, trackedAction } from './tracked-action.ts';
@@ -23,8 +23,7 @@ async function revokeStoredSession({ userId }: SessionEnd): Promise<void> {
   await withTimeoutOr(revoking, REVOKE_WAIT_MS, undefined);
 }
 
-/** Fetched here, as the sign-in screen needs none of it. */
-const forgetTokens = async () => (await import('#services/outbox/forget-tokens.ts')).forgetNeedlessAuthorTokens();
+const forgetTokens = async () => (await outboxTokens()).forgetNeedlessAuthorTokens();
 
 /** Without a cause it is the user's own "Log out", the one sign-out that wipes cart and parked tills. */
 export function logout(cause: SessionEndCause = 'logout'): Promise<void> {
