@@ -37,14 +37,13 @@ function isTrusted(cloud: Cloud, member: Row<'store_members'>): boolean {
 }
 
 /** Whoever sells goes from till to till. On a phone of somebody else only that person has signed in, who runs no outlet. */
-function isTillOfShop(cloud: Cloud, { user_id, store_id, device_id }: Place): boolean {
-  const others = cloud.db.where('sign_ins', { store_id }).filter((place) => {
-    const member = store_id && membershipOf(cloud, store_id, place.user_id);
-    const isColleague = place.user_id !== user_id && member && hasEverHadJob(cloud, member);
-    return isColleague && isSameDevice(place.device_id, device_id);
-  });
-  const leaders = store_id ? leadersOf(cloud, store_id) : [];
-  return others.length > 1 || leaders.some((leader) => others.some((place) => place.user_id === leader.user_id));
+function isTillOfShop(cloud: Cloud, store_id: string, { user_id, device_id }: Place): boolean {
+  const others = cloud.db
+    .where('sign_ins', { store_id })
+    .filter((place) => place.user_id !== user_id && isSameDevice(place.device_id, device_id))
+    .flatMap((place) => membershipOf(cloud, store_id, place.user_id) ?? [])
+    .filter((member) => hasEverHadJob(cloud, member));
+  return others.length > 1 || leadersOf(cloud, store_id).some(({ id }) => others.some((member) => member.id === id));
 }
 
 /** Whose passcode it was reads of it too, if they run the outlet, and so do the others. */
@@ -58,7 +57,7 @@ function tellOfPlace(cloud: Cloud, signedIn: Place, at = cloud.nowIso()): void {
   const own = cloud.db.get('device_details', device?.id)?.device_proof;
   const isOther = own && own !== device_proof && !here.some((place) => place.device_proof === device_proof);
   const isNew = known.length > 0 && here.length === 0;
-  if (!isOther && !(isNew && (isTrusted(cloud, member) || !isTillOfShop(cloud, signedIn)))) return;
+  if (!isOther && !(isNew && (isTrusted(cloud, member) || !isTillOfShop(cloud, store_id, signedIn)))) return;
   const place = (device && deviceText(device)) ?? device_id ?? 'a device without a name';
   const deed = {
     store_id,
