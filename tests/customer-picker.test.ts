@@ -21,7 +21,7 @@ const chosen = (page: Page) => expect.poll(() => page.locator('#customer').textC
 
 test('a cashier finds a customer, and adds one, by keyboard alone', async () => {
   const page = await open();
-  await page.keyboard.type('024 481 2717\n');
+  await page.keyboard.type('024 481 2717\n', { delay: 100 });
   await chosen(page).toBe('Kofi Asante');
 
   await openPicker(page);
@@ -30,7 +30,7 @@ test('a cashier finds a customer, and adds one, by keyboard alone', async () => 
 
   await openPicker(page);
   await page.keyboard.press('ArrowDown');
-  await page.keyboard.type('Abena Owusu\n');
+  await page.keyboard.type('Abena Owusu\n', { delay: 100 });
   await page.getByRole('button', { name: 'Save customer' }).waitFor();
   await page.keyboard.type('02055\n', { delay: 100 });
   await page.getByText('Phone number is required (min 7 digits)').waitFor();
@@ -42,7 +42,7 @@ test('what was typed outlives a slip of Escape, gives way to the next search, an
   const page = await open();
   const search = page.getByRole('dialog').getByRole('searchbox');
   const phone = page.getByRole('textbox', { name: 'Phone' });
-  await page.keyboard.type('Abena\n');
+  await page.keyboard.type('Abena\n', { delay: 100 });
   await phone.fill('20555');
   await page.keyboard.press('Escape');
   await page.locator('#customer').press('Enter');
@@ -53,7 +53,7 @@ test('what was typed outlives a slip of Escape, gives way to the next search, an
   await page.keyboard.press('Escape');
   await page.locator('#customer').press('Enter');
   await search.waitFor();
-  await page.keyboard.type('kofi\n');
+  await page.keyboard.type('kofi\n', { delay: 100 });
   await chosen(page).toBe('Kofi Asante');
   await openPicker(page);
   expect(await search.inputValue()).toBe('');

@@ -84,14 +84,14 @@ test('one of 20,000 products, and several outlets, are chosen by keyboard', asyn
   const product = page.getByRole('combobox', { name: 'Product' });
   await product.press('Enter');
   await page.locator('[placeholder^="Name, SKU"]:focus').waitFor();
-  await page.keyboard.type('sku-119997');
+  await page.keyboard.type('sku-119997', { delay: 100 });
   await page.keyboard.press('Enter');
   await expect.poll(() => product.textContent()).toBe('Sardines in oil 19997');
 
   const outlets = page.getByRole('combobox', { name: 'Sold at' });
   await outlets.press('Enter');
   await page.locator('[placeholder="Search"]:focus').waitFor();
-  await page.keyboard.type('kej');
+  await page.keyboard.type('kej', { delay: 100 });
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
   await expect.poll(() => outlets.textContent()).toBe('Adum, Kejetia');

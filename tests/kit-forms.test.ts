@@ -35,7 +35,7 @@ test('a wizard goes forward only through Next, and back with its answers kept', 
   const page = await kit.open('only=forms');
   const wizard = page.getByRole('region', { name: 'A wizard' });
   expect(await wizard.getByRole('button', { name: 'Stock' }).isDisabled()).toBe(true);
-  await wizard.getByLabel('Product name').pressSequentially('Shito\n');
+  await wizard.getByLabel('Product name').pressSequentially('Shito\n', { delay: 100 });
   await expect.poll(() => page.evaluate(FOCUSED)).toBe('Selling price');
   await page.keyboard.type('12\n');
   await wizard.getByRole('heading', { name: 'Stock' }).waitFor();
