@@ -17,6 +17,10 @@ export function noteFound(cloud: Cloud, sale: Sale, lines: unknown): void {
   save(cloud, 'order_packers', { id: packerId(cloud, sale), sale_id: sale.id, found_all });
 }
 
+/** Whether this till has said that goods were missing, also where a colleague had packed all of them before. */
+export const hasMissedGoods = (cloud: Cloud, sale: Sale): boolean =>
+  cloud.db.get('order_packers', packerId(cloud, sale))?.found_all === 0;
+
 /** Call when nobody has looked for the goods before. What somebody has taken since tells more than such a word. */
 export function forgetFound(cloud: Cloud, sale_id: string): void {
   for (const { id } of cloud.db.where('order_packers', { sale_id, found_all: 1 }))

@@ -437,3 +437,22 @@ test.each([
   await manager.push(delivered('order'));
   expect((await stock()) - before).toBe(-10);
 });
+
+const ON_ACCOUNT = { ...LATER, payment_method: 'on_account' };
+
+test.each([
+  ['finds less of an order that is paid at the door', AT_DOOR, 3, { isTaken: true, isOwed: 16_000, isOpen: false }],
+  ['finds less of an order on account', ON_ACCOUNT, 3, { isTaken: true, isOwed: 9600, isOpen: true }],
+  ['finds all of it, and credits some', ON_ACCOUNT, 5, { isTaken: false, isOwed: 16_000, isOpen: false }],
+])('after a colleague has packed all, a second packer %s', async (_, how, found, expected) => {
+  const lines = (quantity: number) => [{ itemId: 'order-line', fulfilledSelectedQuantity: quantity }];
+  const said = (quantity: number) => change('order', { metadata: { shortPick: { lines: lines(quantity) } } });
+  await cashier.push(sale('order', 5, { ...AKUA, payment_status: 'pending', ...how }));
+  await cashier.push(ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' }));
+  await manager.push(said(5), ofSale('order', -5), change('order', { fulfillment_status: 'packed' }));
+
+  const credit = { id: codShortSupplyCreditIdForSale('order'), transaction_id: 'order' };
+  const [, isTaken] = await areTaken(rep, said(found), ledgerRow('adjustment', -6400, credit));
+  const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+  expect({ isTaken, isOwed: await owed(), isOpen: paidTwice !== undefined }).toEqual(expected);
+});

@@ -39,6 +39,7 @@ import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount, standInFor } from 
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
 import { evenOutMissingCredit } from '../../sales/off-the-debt.ts';
+import { hasMissedGoods } from '../../sales/order-packers.ts';
 import { moveSharesOf, shareStatusOf } from '../../sales/payment-shares.ts';
 import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
@@ -317,7 +318,10 @@ function isForMissingGoods(authored: AuthoredOperation, id: string): boolean {
     return type === 'credit' && refund.customer_id !== null && creditGivenBy(refund, id) > 0;
   const sale = cloud.db.get('sales', saleId);
   if (type !== 'adjustment' || id !== codShortSupplyCreditIdForSale(saleId)) return false;
-  return !sale || (isCustomerOf(authored, sale) && cents <= shortSupplyCents(sale));
+  if (!sale) return true;
+  // What a second packer has missed waits for somebody to decide.
+  const mostCents = hasMissedGoods(cloud, sale) ? sale.total_cents : shortSupplyCents(sale);
+  return isCustomerOf(authored, sale) && cents <= mostCents;
 }
 
 const CHARGE: NeededRight = ['charge accounts', ...SALE_RIGHTS];
