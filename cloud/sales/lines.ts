@@ -6,7 +6,6 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
-import { conflict } from '../core/refusal.ts';
 import { remove, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 
@@ -19,12 +18,22 @@ export const ROUNDING_CENTS = 5;
 export const MOST_ROUNDED_CENTS = 10;
 
 /**
+ * Under which id the line of a sale stands that its till calls so. Whoever has seen the sale there may have sent the same id
+ * first, in a sale of their own.
+ */
+export function lineIdIn({ db }: Cloud, saleId: string, sentId: unknown): string | null {
+  const id = firstText(sentId);
+  const known = db.get('transaction_items', id);
+  return known && known.transaction_id !== saleId ? seededUuid(`line:${saleId}:${id}`) : id;
+}
+
+/**
  * A return names a line of its sale. Where that is kept without a product, the till has made one up for the return.
  * Whatever else names a line is what it says itself.
  */
-export function goodsOf({ db }: Cloud, line: JsonRecord, returnedId?: string | null): unknown {
-  const sold = returnedId && db.get('transaction_items', firstText(asRecord(line.metadata).originalItemId));
-  const { product_id, product_name } = sold && sold.transaction_id === returnedId ? sold : line;
+export function goodsOf(cloud: Cloud, line: JsonRecord, returnedId?: string | null): unknown {
+  const soldId = returnedId ? lineIdIn(cloud, returnedId, asRecord(line.metadata).originalItemId) : null;
+  const { product_id, product_name } = cloud.db.get('transaction_items', soldId) ?? line;
   // People may type anything for a name, also the id of other goods.
   return product_id ?? `named ${product_name}`;
 }
@@ -161,10 +170,9 @@ export function saveLines(
 
   sentLines.forEach((given, index) => {
     const sent = isSale ? asSold(given) : given;
-    const id = firstText(sent.id) ?? seededUuid(`line:${transaction.id}:${transaction.version}:${index}`);
+    const id =
+      lineIdIn(cloud, transaction.id, sent.id) ?? seededUuid(`line:${transaction.id}:${transaction.version}:${index}`);
     const stored = cloud.db.get('transaction_items', id);
-    if (stored && stored.transaction_id !== transaction.id)
-      throw conflict('A line of this sale belongs to another sale.');
     gone.delete(id);
 
     const metadata = {

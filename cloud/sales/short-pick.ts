@@ -5,7 +5,7 @@ import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
-import { asRecord, firstText, sumBy } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -14,7 +14,7 @@ import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
-import { baseOf, hasShortPickDecision, orderedLinesOf, TOLERANCE } from './lines.ts';
+import { baseOf, hasShortPickDecision, lineIdIn, orderedLinesOf, TOLERANCE } from './lines.ts';
 import { forgetFound, noteFound } from './order-packers.ts';
 import { evenOutCalledOffStock, evenOutStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
@@ -37,7 +37,10 @@ export const isPickDecided = (cloud: Cloud, sale: Sale): boolean =>
 /** `at`: when somebody looked for its goods. */
 export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at: string): void {
   const { id } = sale;
-  const said = asRecord(decision).lines;
+  const said = asRecords(asRecord(decision).lines).map((line) => ({
+    ...line,
+    itemId: lineIdIn(cloud, id, line.itemId),
+  }));
   const isDecided = isPickDecided(cloud, sale);
   if (!isDecided) forgetFound(cloud, id);
   noteFound(cloud, sale, said);

@@ -38,6 +38,7 @@ import {
   ofSale,
   operation,
   RICE,
+  returnOf,
   sale,
   saleOnAccount,
   shortRefundOf,
@@ -148,4 +149,18 @@ test('the goods of a sale keep its name, though a movement gives way under the s
   await cashier.push(sale('third', 1), ofSale('third', -1, { adjustment_id: known }));
   expect(await areTaken(cashier, ofSale(id, -50))).toEqual([false]);
   expect(await stock()).toBe(before - 52);
+});
+
+test('a sale is taken, packed and returned as its till says, though somebody had used the id of its line', async () => {
+  const { payload, ...own } = sale('own', 1, AT_DOOR);
+  const line = { id: 'order-line', quantity: 1, subtotal_cents: 3200, product_name: 'Something else' };
+  await rep.push({ ...own, payload: { ...payload, items: [line] } });
+  const before = await stock();
+  const stage = change('order', { fulfillment_status: 'packed' });
+  expect(await areTaken(manager, sale('order', 5, LATER), packed(3), ofSale('order', -3), stage)).not.toContain(false);
+  const back = returnOf('order', 1);
+  Object.assign(back.payload.items[0]!, { metadata: { originalItemId: 'order-line' } });
+  expect(await areTaken(manager, back)).toEqual([true]);
+  expect([inDrawer('order'), (await cloud.row('sales', 'order')).short_supply_goods_cents]).toEqual([12_800, 6400]);
+  expect(await stock()).toBe(before - 3);
 });
