@@ -4,7 +4,19 @@ import { beforeEach, expect, test } from 'vitest';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cashier, cloud, manager, messages, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  manager,
+  messages,
+  pass,
+  readBy,
+  rep,
+  signInKeeper,
+  visit,
+} from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
@@ -285,6 +297,22 @@ test.each<[string, (id: string, by: TestTill) => PushedOperation, RegExp]>([
   await rep.push(row('taken', rep));
   await manager.push(row('taken', manager));
   expect(await readBy(owner, 'taken_orders')).toEqual([expect.stringMatching(told)]);
+});
+
+test.each([
+  ['visit', (id: string, agent_user_id: string) => visit(id, { agent_user_id }), 'visit to Akua'],
+  [
+    'working day',
+    (id: string, agent_user_id: string) => operation('agent_duty_sessions', { id, agent_user_id, checkin_at: ago(1) }),
+    'working day of',
+  ],
+])("a Sales Rep who has sent a colleague's waiting %s as their own is read about", async (_, row, what) => {
+  const { storeId, userId } = cashier;
+  await owner.succeed('PATCH', `/stores/${storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
+  await cashier.push(row('taken', userId));
+  expect(await areTaken(rep, row('taken', rep.userId))).toEqual([false]);
+  const line = new RegExp(`${what}.* Yaw [^\\n]+ sent as their own$`);
+  expect(await readBy(manager, 'taken_orders')).toEqual([expect.stringMatching(line)]);
 });
 
 test('nobody reads of a colleague who has taken over an order and calls it off before their till knows who sold it', async () => {

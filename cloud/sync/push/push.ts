@@ -37,6 +37,7 @@ import { actorFor, noteUnproven } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
 import { noteSent, withClockPutRight } from './made-at.ts';
 import { isRemoval, namedOutletId, type Operation, readOperations, sentIdOf } from './operation.ts';
+import { findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
 import { tellOfDeliveredInVain, tellOfRefusedWork } from './who-reads.ts';
 
 const OF_PRODUCT = [
@@ -153,8 +154,11 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
       sendStanding(call, operation);
       if (!operation.authorToken) noteUnproven(cloud, operation.id, caller.userId);
     }
-    const tell = isDenied ? tellOfRefusedWork : tellOfDeliveredInVain;
-    tell({ ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) });
+    const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
+    const ahead = isDenied && operation.retryCount === 0 ? findSentAhead(authored) : undefined;
+    if (ahead) tellOfSentAhead(authored, ahead);
+    else if (isDenied) tellOfRefusedWork(authored);
+    else tellOfDeliveredInVain(authored);
   });
   bookMissing(cloud, operations);
   tellWhatIsDue(cloud);

@@ -48,6 +48,15 @@ function visitOfOthers({ cloud, actor }: AuthoredOperation, visitId: string | nu
 
 const ON_OWN_VISIT = 'sent as made on a visit of their own';
 
+function repsWork<T extends { agent_user_id: string }>(
+  { actor, payload }: AuthoredOperation,
+  first: T | undefined,
+  inWords: (first: T) => string,
+): Ahead | undefined {
+  const isOthers = first && payload.agent_user_id === actor.userId && first.agent_user_id !== actor.userId;
+  return isOthers ? { by: first.agent_user_id, what: inWords(first), how: 'sent as their own' } : undefined;
+}
+
 /** Each says what somebody has made of the author's row, if they have. */
 const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead | undefined> = {
   transactions(authored, id) {
@@ -87,11 +96,13 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     return other ? { ...said, by, how: `sent before with another ${WORDS[other]}` } : undefined;
   },
 
-  agent_visits({ cloud, actor, payload }, id) {
-    const first = cloud.db.get('agent_visits', id);
-    const isOthers = first && payload.agent_user_id === actor.userId && first.agent_user_id !== actor.userId;
-    return isOthers ? { by: first.agent_user_id, what: visitText(cloud, first), how: 'sent as their own' } : undefined;
+  agent_visits(authored, id) {
+    const { cloud } = authored;
+    return repsWork(authored, cloud.db.get('agent_visits', id), (visit) => visitText(cloud, visit));
   },
+
+  agent_duty_sessions: (authored, id) =>
+    repsWork(authored, authored.cloud.db.get('agent_duty_sessions', id), () => 'working day'),
 
   customers({ cloud, actor, payload }, id) {
     const standing = survivorId(cloud, 'customers', id);
@@ -113,7 +124,7 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
   },
 };
 
-/** Call before a row is saved that may have come before. */
+/** Call before a row is saved that may have come before, or where its author may not change what stands there. */
 export function findSentAhead(authored: AuthoredOperation): Ahead | undefined {
   const { entityType, kind } = authored;
   return kind === 'create'
