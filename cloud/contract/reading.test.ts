@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { inOneLine, readerFor } from './reading.ts';
-import { time } from './words.ts';
+import { date, time } from './words.ts';
 
 test.each([
   ['Aveyime\u200B Mills\u00AD', 'Aveyime Mills'],
@@ -13,8 +13,15 @@ test.each([
 
 test.each([
   ['2027-01-02T03:04:05Z', '2027-01-02T03:04:05.000Z'],
+  ['2027-01-02T24:00:00.000Z', '2027-01-03T00:00:00.000Z'],
+  ['2027-02-30T03:04:05.000Z', '2027-03-02T03:04:05.000Z'],
   ['-002026-01-02T03:04:05.000Z', undefined],
   ['+012027-01-02T03:04:05.000Z', undefined],
 ])('times can be compared as texts: %s', (sent, read) => {
   expect(readerFor({ at: time })({ at: sent }).at).toBe(read);
+});
+
+test('a day that its month lacks is none', () => {
+  const sent = { leap: '2028-02-29', common: '2027-02-29' };
+  expect(readerFor({ leap: date, common: date })(sent)).toEqual({ leap: '2028-02-29' });
 });

@@ -36,17 +36,16 @@ function readText({ format, enum: choices, maxLength = MOST_TEXT }: JsonRecord):
 
 const CANONICAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
 
-/** Times are compared as texts. */
+/** Times are compared as texts. Midnight has two names, and the 31st of a short month is a day of the next. */
 function inOneForm(time: string): string | undefined {
   const ms = parseTimeMs(time);
   if (ms === null) return undefined;
-  if (CANONICAL_TIME.test(time)) return time;
   // Years before the first and after the 9999th have a sign.
   const canonical = toIso(ms);
   return CANONICAL_TIME.test(canonical) ? canonical : undefined;
 }
 
-const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && parseTimeMs(text) !== null;
+const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && inOneForm(text)?.startsWith(text) === true;
 
 /** JSON may hold half a letter, and the database keeps all of those as one: several ids would name one record. */
 const HALF_LETTER = /\\u[dD][89a-fA-F]/;
