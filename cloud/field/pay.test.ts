@@ -210,6 +210,8 @@ test('no rep is at two customers at once unread, however the times are set, or a
   await rep.push(made('second', 2.8, 2.7, { status: 'active' }));
   expect(await messages()).toEqual([]);
   await rep.push(made('second', 4, 2.7, { status: 'ended' }));
+  expect(await messages()).toEqual([]);
+  await rep.push(made('third', 2.75, 2.6, { status: 'ended' }));
   expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
 
   const elsewhere = await cloud.signIn('kwabena', 'tafo');
@@ -660,6 +662,16 @@ test.each<[string, () => object]>([
   const undone = { ...began, status: 'open', undo_used: 1, checkout_at: null, ...say() };
   expect(await areTaken(rep, operation('agent_duty_sessions', undone, 'update'))).toEqual([true]);
   expect(await cloud.row('agent_duty_sessions', 'day')).toMatchObject({ ...began, status: 'open', deleted_at: null });
+});
+
+test('an open visit of last month stays one of last month, whatever its Sales Rep says as it ends', async () => {
+  await rep.push(visit('visit', { started_at: ago(0) }));
+  const { started_at } = await cloud.row('agent_visits', 'visit');
+  await pass(LAST_MONTH);
+  const said = { id: 'visit', status: 'ended', started_at: ago(1), ended_at: ago(0), ...AKUA };
+  expect(await areTaken(rep, operation('agent_visits', said, 'update'))).toEqual([true]);
+  const ended = { started_at, status: 'ended', ended_at: said.ended_at };
+  expect(await cloud.row('agent_visits', 'visit')).toMatchObject(ended);
 });
 
 test('what was done on a visit stays done there, also if its Sales Rep says later that it was elsewhere or never', async () => {

@@ -62,8 +62,9 @@ const inTime = (authored: AuthoredOperation): AuthoredOperation => ({
   payload: withTimesHere(authored, authored.payload, TIMES),
 });
 
-/** Reps are paid by how many days began in a month, so the first word on that stays. */
-const BEGIN = ['checkin_at', 'checkin_latitude', 'checkin_longitude', 'created_at', 'deleted_at'] as const;
+/** Reps are paid by how many days and visits began in a month, so the first word on that stays. */
+const DAY_BEGAN = ['checkin_at', 'checkin_latitude', 'checkin_longitude', 'created_at', 'deleted_at'] as const;
+const VISIT_BEGAN = ['started_at', 'created_at'] as const;
 
 /** Always a change, even where the cloud keeps its own word: the sender must hear that it did. */
 const answerTo = ({ payload }: AuthoredOperation) => ({ above: firstNumber(payload.version), touch: true });
@@ -123,11 +124,12 @@ export const agent_visits: EntityHandler = {
         tellOfUnseenRemoval(cloud, 'agent_visits', { ...payload, ...owner, id, customer_id });
       return undefined;
     }
-    const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
+    const began = known && pick(known, VISIT_BEGAN);
+    const fields =
+      known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id, ...began };
     const visit = saveVisit(cloud, actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
     const inWords = () => visitText(cloud, visit);
-    if (visit.started_at !== known?.started_at)
-      tellOfEarlierPay(cloud, actor, { paidBy: 'visit', id, time: visit.started_at, inWords });
+    if (!known) tellOfEarlierPay(cloud, actor, { paidBy: 'visit', id, time: visit.started_at, inWords });
     linkEarlierWork(authored, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
@@ -149,7 +151,7 @@ export const agent_duty_sessions: EntityHandler = {
     const day =
       known?.status === 'checked_out' && !isUndo
         ? { undo_used: known.undo_used || (usesUndo && payload.checkout_at === known.checkout_at) }
-        : { ...payload, ...owner, ...(known && pick(known, BEGIN)), undo_used: known?.undo_used || usesUndo };
+        : { ...payload, ...owner, ...(known && pick(known, DAY_BEGAN)), undo_used: known?.undo_used || usesUndo };
     const { checkin_at: time } = save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
     const inWords = () => 'start of a working day';
     if (!known) tellOfEarlierPay(cloud, authored.actor, { paidBy: 'working day', id, time, inWords });
