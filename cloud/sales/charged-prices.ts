@@ -1,5 +1,6 @@
 // What the outlet charged for goods, by what the till that sold them may have known.
 
+import { roundQuantity } from '#lib/quantity.ts';
 import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
 import { firstText } from '#lib/values.ts';
@@ -132,17 +133,50 @@ interface Pack {
   isSoldBy: (count: number) => boolean;
 }
 
-/** The cheapest packs first, as far as whole ones fit. What is left is a part of the smallest. */
+/** More than so many of the largest packs are mostly of the cheapest kind. */
+const MOST_LARGE = 20;
+const MOST_SMALL = 10_000;
+
+/** Where a till sells only more than that at once, a part counts as a part. */
+const MOST_AT_LEAST = 100;
+
+/** The least that just so much costs in whole packs. Infinity where none of them hold that together. */
+function inWholePacksCents(quantity: number, packs: Pack[]): number {
+  if (quantity > MOST_SMALL * Math.min(...packs.map(({ size }) => size))) return Infinity;
+  const least = new Map([[0, 0]]);
+  const counts = Array.from({ length: MOST_AT_LEAST }, (_, index) => index + 1);
+  for (const { size, cents, isSoldBy } of packs) {
+    const from = counts.find((count) => count * size > quantity || isSoldBy(count)) ?? Infinity;
+    for (const [held, before] of [...least])
+      for (let count = from; held + count * size <= quantity + TOLERANCE; count += 1) {
+        const [sum, charge] = [roundQuantity(held + count * size), before + count * cents];
+        if (charge < (least.get(sum) ?? Infinity)) least.set(sum, charge);
+        // From there on it is tried anyway.
+        else if (from === 1) break;
+      }
+  }
+  return least.get(roundQuantity(quantity)) ?? Infinity;
+}
+
+/** The cheapest packs first, as far as whole ones fit. What is left is a part of the smallest, if tills sell that. */
 function inPacksCents(quantity: number, packs: Pack[]): number {
+  const byPrice = packs.toSorted((a, b) => a.cents / a.size - b.cents / b.size);
   let [left, charge] = [quantity, 0];
-  for (const { size, cents, isSoldBy } of packs.toSorted((a, b) => a.cents / a.size - b.cents / b.size)) {
+  for (const { size, cents, isSoldBy } of byPrice) {
     const count = Math.floor(left / size + TOLERANCE);
     if (!isSoldBy(count)) continue;
     left -= count * size;
     charge += count * cents;
   }
   const [smallest] = packs.toSorted((a, b) => a.size - b.size);
-  return charge + (smallest ? (left * smallest.cents) / smallest.size : 0);
+  const [cheapest] = byPrice;
+  if (!smallest || !cheapest) return charge;
+  const withPart = charge + (left * smallest.cents) / smallest.size;
+  if (left < TOLERANCE || smallest.isSoldBy(left / smallest.size)) return withPart;
+  const tried = MOST_LARGE * Math.max(...packs.map(({ size }) => size));
+  const certain = Math.max(0, Math.ceil((quantity - tried) / cheapest.size));
+  const whole = certain * cheapest.cents + inWholePacksCents(quantity - certain * cheapest.size, packs);
+  return whole === Infinity ? withPart : whole;
 }
 
 /** Why a sale is judged. */

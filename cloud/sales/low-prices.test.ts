@@ -257,6 +257,32 @@ test('goods that are sold in packs of two sizes cost what the packs do that they
   ]);
 });
 
+test('three cartons are no bale and a part of a carton, where tills sell no part', async () => {
+  for (const { id } of await cloud.rows('product_uom_stacks', { product_id: RICE }))
+    await edit(manager, 'product_uom_stacks', id, { allow_selling: false });
+  const packs = { product_id: RICE, allow_selling: true };
+  const carton = operation('product_uom_stacks', {
+    ...packs,
+    uom_id: demoUnitId('Carton'),
+    conversion_factor: 10,
+    sell_price_cents: 30_000,
+  });
+  const crate = { ...packs, uom_id: demoUnitId('Dozen'), conversion_factor: 25, sell_price_cents: 70_000 };
+  await manager.push(carton, operation('product_uom_stacks', crate));
+  await pass(50);
+  await cashier.pull();
+  const book = (id: string, bags: number, total_cents: number) => cashier.push(sale(id, bags, { total_cents }));
+  await book('three cartons', 30, 90_000);
+  await book('for less', 30, 85_000);
+  await book('with many crates', 1030, 90_000 + 40 * 70_000);
+  await book('what none make up', 26, 73_000);
+  await edit(manager, 'product_uom_stacks', carton.payload.id, { is_fractional: true });
+  await book('half a carton', 30, 85_000);
+  expect(
+    await soldTooCheap('three cartons', 'for less', 'with many crates', 'what none make up', 'half a carton'),
+  ).toEqual(['for less']);
+});
+
 test('a price by the pack is none for a part of it, nor for fewer than are sold at once', async () => {
   const units = await cloud.rows('global_units');
   const unitId = (name: string) => units.find((unit) => unit.name === name).id;
