@@ -445,13 +445,15 @@ test.each([
 );
 
 test.each([
-  ['their own order', 'yaw', [-5, 0]],
-  ["a colleague's order", 'akosua', [0, -5]],
+  ['their own order', 'yaw', false, [-5, 0]],
+  ["a colleague's order", 'akosua', false, [0, -5]],
+  ["a colleague's order, at its customer", 'akosua', true, [-5, 0]],
 ] as const)(
   'goods that a Sales Rep takes from their van for %s leave that van, or else the floor',
-  async (_, seller, left) => {
+  async (_, seller, isThere, left) => {
     const { vanId } = DEMO_BUSINESS;
     const before = [await stock(vanId), await stock()];
+    if (isThere) await rep.push(visit('visit'));
     const order = sale('order', 5, { ...LATER, ...AKUA, cashier_id: DEMO_PEOPLE[seller].id });
     await (seller === 'yaw' ? rep : cashier).push(order);
     await rep.push(ofSale('order', -5, { location_id: vanId }));

@@ -709,6 +709,14 @@ test('a Sales Rep reads which goods others have put into their van, or taken out
   expect(message.body).toMatch(/\n\n[^\n]+: \+5 × [^\n]+\n[^\n]+: −2 × [^\n]+$/);
 });
 
+test('a Sales Rep reads who has put goods of a voided sale back into their van, though tills name its seller', async () => {
+  const ofVan = { location_id: DEMO_BUSINESS.vanId };
+  await rep.push(sale('sold', 5), ofSale('sold', -5, ofVan));
+  const back = { adjustment_id: voidRestockId('sold', RICE), reference_type: 'void', adjusted_by: rep.userId };
+  await manager.push(sale('sold', 5, voided(ago(0), { cash: 16_000 })), ofSale('sold', 5, { ...ofVan, ...back }));
+  expect(await readBy(rep, 'van_stock')).toEqual([expect.stringContaining('Kwabena Owusu: +5')]);
+});
+
 describe('in a van for three months', () => {
   const { vanId } = DEMO_BUSINESS;
   const send = async (source_location_id: string, destination_location_id: string) => {

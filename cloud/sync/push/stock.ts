@@ -6,9 +6,11 @@ import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
-import { timeHere } from '../../core/device-clock.ts';
+import { timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
+import type { Row } from '../../core/tables.ts';
 import { judgeDelivery } from '../../field/awaited-visits.ts';
+import { visitHeldAt } from '../../field/visits.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { isExplained } from '../../sales/explained-goods.ts';
@@ -180,7 +182,12 @@ function causeOf(authored: AuthoredOperation) {
   const reference_type = causedBy(authored) || undefined;
   const cause: JsonRecord = { ...pick(payload, ['reference_id']), reference_type, adjusted_by };
   const adjustment_type = statusWord(payload.adjustment_type) || 'manual';
-  if (isOfSale(authored) !== false) return { ...cause, reference_type: saleWordOf(authored), adjustment_type };
+  if (isOfSale(authored) !== false) {
+    const word = saleWordOf(authored);
+    // Tills name who had sold the goods. It is for whoever voids the sale to say where they are now.
+    const isVoid = word === 'void' && changeOf(authored) > 0;
+    return { ...cause, ...(isVoid && { adjusted_by: actor.userId }), reference_type: word, adjustment_type };
+  }
   const isOwn = (word: unknown) => !OF_SALE.includes(String(word)) && !SHIPPED.test(String(word));
   return {
     ...(isOwn(cause.reference_type) && cause),
@@ -190,6 +197,18 @@ function causeOf(authored: AuthoredOperation) {
         ? adjustment_type
         : 'correction',
   };
+}
+
+/** A Sales Rep hands over what colleagues have booked for the customer, too, out of their own van. */
+function isAtCustomer(authored: AuthoredOperation, { id, store_id, customer_id }: Row<'sales'>): boolean {
+  const { cloud, actor, payload } = authored;
+  const { timestamp } = withTimesHere(authored, payload, ['timestamp']);
+  const customer = { store_id, customer_id, agent_user_id: actor.userId };
+  return (
+    !isTakenHome(cloud, id) &&
+    mayDo(authored, FULFIL) &&
+    visitHeldAt(cloud, firstText(timestamp) ?? cloud.nowIso(), customer) !== undefined
+  );
 }
 
 /**
@@ -210,6 +229,8 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
   // Whoever had booked it may have lost it to a colleague since.
   const bookedBy = cloud.db.get('agent_visits', sale?.visit_id)?.agent_user_id;
   const isSellers = [sellerId, bookedBy].includes(assigned_user_id ?? '');
+  const isOwn = assigned_user_id === actor.userId;
+  if (isOwn && sale && changeOf(authored) < 0 && isAtCustomer(authored, sale)) return true;
   return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: sellerId } : { reference_id: saleId });
 }
 
