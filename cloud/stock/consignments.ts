@@ -59,7 +59,8 @@ export function orderConsignment(cloud: Cloud, actor: Actor, form: JsonRecord): 
 /** What goods cost is what was last paid for them. A free carton on top of an order changes nothing. */
 function learnCost(cloud: Cloud, { product_id, uom_id, quantity, base_quantity, cost_per_unit }: Line): void {
   if (!cost_per_unit) return;
-  const product = found(cloud.db.get('products', product_id), 'Product');
+  const product = cloud.db.get('products', product_id);
+  if (!product || product.deleted_at) return;
   const perBaseUnit = (cost_per_unit * quantity) / base_quantity;
   changeProduct(cloud, product, { cost_cents: Math.round(perBaseUnit) });
   passCostOn(cloud, product_id, perBaseUnit, uom_id);

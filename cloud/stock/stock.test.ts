@@ -151,12 +151,14 @@ test('goods of a withdrawn product are refused by name, and those on their way a
   const form = { source_store_id: adum.id, ...places, items: [sent(1)] };
   const { id } = await office.succeed('POST', '/transfers', form);
   await office.succeed('POST', `/transfers/${id}/ship`, {});
+  const order = { store_id: adum.id, destination_location_id: warehouseId, items: [ordered(1)] };
+  const delivery = await office.succeed('POST', '/consignments', order);
   await office.push(operation('products', { id: RICE }, 'delete'));
   await office.succeed('POST', `/transfers/${id}/receive`, {});
+  await office.succeed('POST', `/consignments/${delivery.id}/receive`, {});
   expect(await cloud.rows('store_products', { product_id: RICE, is_active: 1 })).toEqual([]);
 
   const recount = { product_id: RICE, location_id: warehouseId, adjustment_type: 'recount', quantity_change: 4 };
-  const order = { store_id: adum.id, destination_location_id: warehouseId, items: [ordered(1)] };
   for (const [path, body] of Object.entries({
     '/transfers': form,
     '/consignments': order,
