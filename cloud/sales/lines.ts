@@ -21,10 +21,11 @@ export const MOST_ROUNDED_CENTS = 10;
  * Under which id the line of a sale stands that its till calls so. Whoever has seen the sale there may have sent the same id
  * first, in a sale of their own.
  */
-export function lineIdIn({ db }: Cloud, saleId: string, sentId: unknown): string | null {
-  const id = firstText(sentId);
-  const known = db.get('transaction_items', id);
-  return known && known.transaction_id !== saleId ? seededUuid(`line:${saleId}:${id}`) : id;
+export function lineIdIn(cloud: Cloud, saleId: string, sentId: string): string {
+  const known = cloud.db.get('transaction_items', sentId);
+  return known && known.transaction_id !== saleId
+    ? lineIdIn(cloud, saleId, seededUuid(`line:${saleId}:${sentId}`))
+    : sentId;
 }
 
 /**
@@ -32,8 +33,9 @@ export function lineIdIn({ db }: Cloud, saleId: string, sentId: unknown): string
  * Whatever else names a line is what it says itself.
  */
 export function goodsOf(cloud: Cloud, line: JsonRecord, returnedId?: string | null): unknown {
-  const soldId = returnedId ? lineIdIn(cloud, returnedId, asRecord(line.metadata).originalItemId) : null;
-  const { product_id, product_name } = cloud.db.get('transaction_items', soldId) ?? line;
+  const soldId = returnedId && firstText(asRecord(line.metadata).originalItemId);
+  const sold = soldId && cloud.db.get('transaction_items', lineIdIn(cloud, returnedId, soldId));
+  const { product_id, product_name } = sold || line;
   // People may type anything for a name, also the id of other goods.
   return product_id ?? `named ${product_name}`;
 }
@@ -170,8 +172,8 @@ export function saveLines(
 
   sentLines.forEach((given, index) => {
     const sent = isSale ? asSold(given) : given;
-    const id =
-      lineIdIn(cloud, transaction.id, sent.id) ?? seededUuid(`line:${transaction.id}:${transaction.version}:${index}`);
+    const sentId = firstText(sent.id) ?? seededUuid(`line:${transaction.id}:${transaction.version}:${index}`);
+    const id = lineIdIn(cloud, transaction.id, sentId);
     const stored = cloud.db.get('transaction_items', id);
     gone.delete(id);
 

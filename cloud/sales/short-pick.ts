@@ -39,7 +39,7 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
   const { id } = sale;
   const said = asRecords(asRecord(decision).lines).map((line) => ({
     ...line,
-    itemId: lineIdIn(cloud, id, line.itemId),
+    itemId: lineIdIn(cloud, id, firstText(line.itemId) ?? ''),
   }));
   const isDecided = isPickDecided(cloud, sale);
   if (!isDecided) forgetFound(cloud, id);

@@ -151,10 +151,12 @@ test('the goods of a sale keep its name, though a movement gives way under the s
   expect(await stock()).toBe(before - 52);
 });
 
-test('a sale is taken, packed and returned as its till says, though somebody had used the id of its line', async () => {
+test('a sale is taken, packed and returned as its till says, though somebody had used the ids of its line', async () => {
   const { payload, ...own } = sale('own', 1, AT_DOOR);
-  const line = { id: 'order-line', quantity: 1, subtotal_cents: 3200, product_name: 'Something else' };
-  await rep.push({ ...own, payload: { ...payload, items: [line] } });
+  // Its own, and the one that follows from it.
+  const ids = ['order-line', seededUuid('line:order:order-line')];
+  const items = ids.map((id) => ({ id, quantity: 1, subtotal_cents: 3200, product_name: 'Something else' }));
+  await rep.push({ ...own, payload: { ...payload, items } });
   const before = await stock();
   const stage = change('order', { fulfillment_status: 'packed' });
   expect(await areTaken(manager, sale('order', 5, LATER), packed(3), ofSale('order', -3), stage)).not.toContain(false);
@@ -163,4 +165,5 @@ test('a sale is taken, packed and returned as its till says, though somebody had
   expect(await areTaken(manager, back)).toEqual([true]);
   expect([inDrawer('order'), (await cloud.row('sales', 'order')).short_supply_goods_cents]).toEqual([12_800, 6400]);
   expect(await stock()).toBe(before - 3);
+  expect(await cloud.rows('transaction_items', { transaction_id: 'own', deleted_at: null })).toHaveLength(2);
 });
