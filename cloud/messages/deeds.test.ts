@@ -29,6 +29,7 @@ import {
   ofSale,
   operation,
   RICE,
+  returnOf,
   sale,
   voided,
 } from '../testing/operations.ts';
@@ -314,6 +315,56 @@ test.each([
   const line = new RegExp(`${what}.* Yaw [^\\n]+ sent as their own$`);
   expect(await readBy(manager, 'taken_orders')).toEqual([expect.stringMatching(line)]);
 });
+
+const counted = (id: string, counted_quantity: number) =>
+  movement(counted_quantity - 240, {
+    adjustment_id: id,
+    adjustment_type: 'correction',
+    reference_type: 'count',
+    reference_id: id,
+    metadata: { counted_quantity, counted_at: ago(0) },
+  });
+
+/** `isTaken`: as somebody sends it who gains by that. */
+test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
+  [
+    'sale',
+    (id, isTaken) => sale(id, isTaken ? 10 : 5, { total_cents: 16_000, cashier_id: manager.userId }),
+    /#TAKEN of Kwabena [^\n]+ sent before with other goods$/,
+  ],
+  [
+    'count',
+    (id, isTaken) => counted(id, isTaken ? 240 : 190),
+    /count of Perfumed[^\n]+ sent before with another figure$/,
+  ],
+  [
+    'return',
+    (id, isTaken) => returnOf('old', 2, { id, payment_method: isTaken ? 'cash' : 'store_credit', ...AKUA }),
+    /return #TAKEN of Kwabena [^\n]+ as paid out in cash$/,
+  ],
+  [
+    'void',
+    (id, isTaken) => sale(`${id}-card`, 5, voided(ago(0), { [isTaken ? 'cash' : 'card']: 16_000 })),
+    /void #TAKEN-CA of Kwabena [^\n]+ as paid out in cash$/,
+  ],
+])(
+  "whoever sends a manager's waiting %s from the till that both use is read about, if it says otherwise",
+  async (_, row, told) => {
+    for (const id of ['same-card', 'taken-card', 'old']) {
+      const payment_ref = await cloud.approveCharge('card', 16_000);
+      await cashier.push(sale(id, 5, { payment_method: 'card', payment_ref, ...AKUA }), ofSale(id, -5));
+    }
+    const { outbox_author_token } = await manager.succeed('POST', '/sync/schema-handshake', {});
+    const colleague = await cloud.signIn('akosua', 'adum', manager.deviceId);
+    const send = async (id: string, isTaken: boolean) => {
+      expect(await areTaken(colleague, { ...row(id, isTaken), outbox_author_token })).toEqual([true]);
+      expect(await areTaken(manager, { ...row(id, false), outbox_author_token })).toEqual([true]);
+      return (await cloud.rows('messages', { type: 'taken_orders' })).map(({ subject, body }) => [subject, body]);
+    };
+    expect(await send('same', false)).toEqual([]);
+    expect(await send('taken', true)).toEqual([[expect.stringContaining('Akosua'), expect.stringMatching(told)]]);
+  },
+);
 
 test('nobody reads of a colleague who has taken over an order and calls it off before their till knows who sold it', async () => {
   await cashier.push(sale('order', 5, { ...LATER, metadata: { ...LATER.metadata, cashier_id: cashier.userId } }));

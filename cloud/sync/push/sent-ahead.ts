@@ -1,18 +1,30 @@
 // Whoever works on a shared till or phone can read what waits there, and send it first in other words. The first word stands, so
 // where its author says otherwise, those who run the outlet read of it.
 
+import { withoutDust } from '#lib/quantity.ts';
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
+import { readStockCount } from '#lib/trade/goods/stock-count.ts';
+import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { fieldChanges } from '../../core/field-changes.ts';
 import { survivorId } from '../../core/rows.ts';
+import type { Row } from '../../core/tables.ts';
 import { visitText } from '../../field/visits.ts';
 import { leadersOf } from '../../members/members.ts';
 import { withPhone } from '../../messages/send.ts';
 import { orderOf, tellAsTaken } from '../../messages/taken-orders.ts';
-import { ROUNDING_CENTS } from '../../sales/lines.ts';
+import { quantitiesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from '../../sales/lines.ts';
+import { isReturn, isVoided } from '../../sales/returns.ts';
 import { cashAtTill } from '../../sales/sale-state.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
+import { floorId } from '../../stock/locations.ts';
+import { stockBefore } from '../../stock/movements.ts';
 import { isStillCalled } from './account-holders.ts';
+import { linesIn } from './new-sale.ts';
 import { type AuthoredOperation, rowIdOf, sentRowOf } from './operation.ts';
 
 interface Ahead {
@@ -48,6 +60,28 @@ function visitOfOthers({ cloud, actor }: AuthoredOperation, visitId: string | nu
 
 const ON_OWN_VISIT = 'sent as made on a visit of their own';
 
+function hasSameGoods(authored: AuthoredOperation, saleId: string): boolean {
+  const { cloud } = authored;
+  const [first, sent] = [soldOf(cloud, saleId), quantitiesOf(cloud, linesIn(authored, sentRowOf(authored)))];
+  const isSame = (goods: unknown) => Math.abs((first.get(goods) ?? 0) - (sent.get(goods) ?? 0)) < TOLERANCE;
+  return sent.size === 0 || [...first.keys(), ...sent.keys()].every(isSame);
+}
+
+type Refund = Parameters<typeof refundedCents>[0];
+
+/** Of a return or a void: how its money is first said to have gone back, and how its author says so. */
+function refundAhead(
+  authored: AuthoredOperation,
+  { id, total_cents }: Row<'transactions'>,
+  what: string,
+  [first, sent]: [Refund, Refund],
+): Ahead | undefined {
+  const isPaid = refundedCents(first, IN_CASH) - refundedCents(sent, IN_CASH) > ROUNDING_CENTS;
+  if (!isPaid && hasSameGoods(authored, id)) return undefined;
+  const how = isPaid ? 'sent before as paid out in cash' : 'sent before with other goods';
+  return { by: null, what: `${what} #${orderNumber(id, null)}`, cents: Math.abs(total_cents), how };
+}
+
 function repsWork<T extends { agent_user_id: string }>(
   { actor, payload }: AuthoredOperation,
   first: T | undefined,
@@ -66,6 +100,15 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     // An order that was handed on still says who has rung it up, unless its till has yet to hear that.
     const { cashier_id, assignedTo } = asRecord(sent.metadata);
     const seller = firstText(cashier_id, assignedTo ? null : sent.cashier_id);
+    if (first && isReturn(first)) {
+      // Two may have packed one order short.
+      const isOwn = first.cashier_id === actor.userId && !isShortRefund(first);
+      return isOwn ? refundAhead(authored, first, 'return', [first, sent]) : undefined;
+    }
+    if (first && isVoided(first) && isVoided(sent)) {
+      const backOf = ({ metadata }: JsonRecord) => ({ metadata: asRecord(metadata).void });
+      return refundAhead(authored, first, 'void', [backOf(first), backOf(sent)]);
+    }
     if (!first || !sale || seller !== actor.userId) return undefined;
     const said = orderOf(sale);
     // Where it was booked stays, though an order may have been handed on since.
@@ -77,7 +120,27 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     const other = isSold && ['customer_id', 'payment_method'].find((name) => isOther(authored, first, sent, name));
     if (other) return { ...said, by: null, how: `sent before with another ${WORDS[other]}` };
     const cash = cashAtTill({ ...first, ...sent }) - cashAtTill(first);
-    return cash > ROUNDING_CENTS ? { ...said, by: null, how: 'sent before with less cash' } : undefined;
+    if (cash > ROUNDING_CENTS) return { ...said, by: null, how: 'sent before with less cash' };
+    const isChanged = asRecord(first.metadata).bookingChangedAt !== undefined;
+    return isChanged || hasSameGoods(authored, id)
+      ? undefined
+      : { ...said, by: null, how: 'sent before with other goods' };
+  },
+
+  inventory({ cloud, actor, payload }, id) {
+    const first = cloud.db.get('inventory_adjustments', id);
+    const isOwn = first?.adjusted_by === actor.userId && !OF_SALE.includes(first.reference_type);
+    const product = cloud.db.get('products', first?.product_id);
+    if (!isOwn || !product) return undefined;
+    const counted = readStockCount(payload.metadata)?.quantity;
+    const place = cloud.db.get('inventory_locations', first.location_id ?? floorId(actor.store.id));
+    const found = place && counted !== undefined ? stockBefore(cloud, place, product.id, first.created_at, '') : 0;
+    const isOther =
+      counted === undefined
+        ? withoutDust(first.quantity_change - (firstNumber(payload.quantity_change) ?? first.quantity_change)) !== 0
+        : withoutDust(found - counted) !== 0;
+    const what = `${counted === undefined ? 'change' : 'count'} of ${product.name}`;
+    return isOther ? { by: null, what, how: 'sent before with another figure' } : undefined;
   },
 
   credit_transactions(authored, id) {
@@ -124,12 +187,20 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
   },
 };
 
+/** Whichever row of the upload names it, the record stands last there. */
+const FIRST_SENDER = `SELECT sent_by FROM saved_answers WHERE substr(record_id, -length(?1) - 1) = ':' || ?1
+  ORDER BY rowid LIMIT 1`;
+
 /** Call before a row is saved that may have come before, or where its author may not change what stands there. */
 export function findSentAhead(authored: AuthoredOperation): Ahead | undefined {
-  const { entityType, kind } = authored;
-  return kind === 'create'
-    ? TAKEN[entityType]?.(authored, rowIdOf({ ...authored, payload: sentRowOf(authored) }))
-    : undefined;
+  const { cloud, entityType, kind, id: operationId } = authored;
+  const row = sentRowOf(authored);
+  const isMovement = entityType === 'inventory';
+  // A void changes its sale.
+  if (kind !== 'create' && !isMovement && !isVoided(row)) return undefined;
+  const id = isMovement ? (firstText(row.adjustment_id) ?? operationId) : rowIdOf({ ...authored, payload: row });
+  const ahead = TAKEN[entityType]?.(authored, id);
+  return ahead && { ...ahead, by: ahead.by ?? cloud.db.column<string | null>(FIRST_SENDER, id)[0] ?? null };
 }
 
 export const tellOfSentAhead = ({ cloud, actor }: AuthoredOperation, ahead: Ahead): void =>
