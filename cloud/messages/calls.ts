@@ -21,6 +21,7 @@ const message = record('Message', {
       'overruled_change',
       'late_sales',
       'refused_work',
+      'kept_out',
       'received_twice',
       'moved_twice',
       'joined_accounts',

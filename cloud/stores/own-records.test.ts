@@ -5,6 +5,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { demoCustomerId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import {
+  AKUA,
   AT_DOOR,
   LATER,
   ledgerRow,
@@ -200,3 +201,25 @@ test.each([true, false])(
       expect(await cloud.rows(entity_type, { product_id: id }), entity_type).toHaveLength(Number(isOwn));
   },
 );
+
+test('what another business keeps out by sending something under its id is read about once, unless it came after all', async () => {
+  const agent_user_id = manager.userId;
+  const rows = (more = {}) => [
+    sale('sold', 5, more),
+    operation('customers', { id: 'kofi', ...KOFI, ...more }),
+    operation('agent_duty_sessions', { id: 'day', agent_user_id, checkin_at: cloud.cloud.nowIso(), ...more }),
+  ];
+  const late = saleOnAccount('late', 1, { customer_id: 'of theirs' });
+  await rep.push(...rows({ store_id }), operation('customers', { id: 'of theirs', store_id, ...KOFI, name: 'Ama' }));
+  expect(await areTaken(manager, ...rows(), late)).toEqual([false, false, false, false]);
+  expect(await areTaken(manager, saleOnAccount('late', 1, AKUA))).toEqual([true]);
+  for (const _ of ['the next day', 'and after that']) {
+    await cloud.advanceClock(25 * HOUR_MS);
+    manager = await cloud.signIn('kwabena');
+    await manager.push();
+  }
+  const told = (await cloud.rows('messages', { type: 'kept_out' })).map(({ body }) => String(body).split('\n\n')[1]);
+  expect(told).toEqual([
+    expect.stringMatching(/^[^\n]+: sale #SOLD, ₵160.00\n[^\n]+: entry or change of Kofi\n[^\n]+: working day$/),
+  ]);
+});

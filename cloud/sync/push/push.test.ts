@@ -653,8 +653,7 @@ test('an upload of which one is refused leaves and tells just what it does witho
     operation('products', { id: demoProductId('NP-137'), name: 'Paste', base_version: 1 }, 'update'),
     operation('product_price_tiers', { product_id: RICE, uom_id: demoUnitId('Piece'), unit_price_cents: 3000 }),
   ].map((each) => ({ queued_at: toIso(now - HOUR_MS), ...each }));
-  const refused = sale('stolen');
-  refused.payload.items[0]!.id = 'cash-line';
+  const refused = returnOf('cash', 5);
 
   async function send(...operations: PushedOperation[]) {
     const running = await startTestCloud();

@@ -38,7 +38,7 @@ import { tellOfGivenCredit } from './given-credit.ts';
 import { noteSent, withClockPutRight } from './made-at.ts';
 import { isRemoval, namedOutletId, type Operation, readOperations, sentIdOf } from './operation.ts';
 import { findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
-import { tellOfDeliveredInVain, tellOfRefusedWork } from './who-reads.ts';
+import { noteKeptOut, tellOfDeliveredInVain, tellOfKeptOut, tellOfRefusedWork } from './who-reads.ts';
 
 const OF_PRODUCT = [
   'product_uom_stacks',
@@ -107,6 +107,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     cheap_packs: tellOfCheapPacks,
     van_uncounted: tellOfUncountedVans,
     unnamed_places: tellOfUnnamedPlaces,
+    kept_out: tellOfKeptOut,
   });
 }
 
@@ -147,14 +148,16 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
   noteSent(cloud, caller.store.id, operations, results);
   operations.forEach((operation, index) => {
     const handler = handlerOf(operation.entityType);
-    const code = results[index]?.code;
+    const { success, retriable, code } = results[index] ?? {};
+    if (!handler || success || retriable) return;
+    const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
+    noteKeptOut(authored);
     const isDenied = code === 'PERMISSION_DENIED';
-    if (!handler || (!isDenied && code !== 'fulfillment_superseded')) return;
+    if (!isDenied && code !== 'fulfillment_superseded') return;
     if (isDenied) {
       sendStanding(call, operation);
       if (!operation.authorToken) noteUnproven(cloud, operation.id, caller.userId);
     }
-    const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
     const ahead = isDenied && operation.retryCount === 0 ? findSentAhead(authored) : undefined;
     if (ahead) tellOfSentAhead(authored, ahead);
     else if (isDenied) tellOfRefusedWork(authored);

@@ -6,12 +6,14 @@ import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
-import { type Actor, membershipOf } from '../../members/access.ts';
-import { displayName, isReadAbout } from '../../members/members.ts';
+import { type Actor, can, membershipOf } from '../../members/access.ts';
+import { displayName, isReadAbout, leadersOf } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
+import { type Gathered, gather } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { linesOf } from '../../sales/lines.ts';
@@ -34,7 +36,8 @@ function entryOf(authored: AuthoredOperation): JsonRecord {
   const { cloud, entityType } = authored;
   const sent = sentRowOf(authored);
   if (entityType !== 'credit_transactions' && entityType !== 'transactions') return sent;
-  return { ...sent, ...cloud.db.get(entityType, rowIdOf({ ...authored, payload: sent })) };
+  const known = cloud.db.get(entityType, rowIdOf({ ...authored, payload: sent }));
+  return known?.store_id === authored.actor.store.id ? { ...sent, ...known } : sent;
 }
 
 function tradeOf(authored: AuthoredOperation): string | null {
@@ -162,6 +165,48 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
     body: `${name} has other rights at this outlet now, and this was done after that, on a device that may not have heard of it. It does not count. Whoever is allowed to do this can sign in on that device and send it, or undo it there: it waits under Review.`,
     ...work,
   });
+}
+
+const OF_PEOPLE = ['transactions', 'credit_transactions', 'customers', 'agent_visits', 'agent_duty_sessions'] as const;
+
+const outletOf = (cloud: Cloud, table: string, id: string | null): string | null | undefined =>
+  OF_PEOPLE.find((name) => name === table) && cloud.db.get(table as (typeof OF_PEOPLE)[number], id)?.store_id;
+
+/**
+ * Call with what was refused for good. What was sold or paid has changed hands all the same, and no drawer is expected to hold it:
+ * anybody who can read what waits on a till could have sent something else under its id.
+ */
+export function noteKeptOut(authored: AuthoredOperation): void {
+  const { cloud, actor, entityType } = authored;
+  const sent = sentRowOf(authored);
+  const id = sentIdOf(authored, sent);
+  if (!id) return;
+  const standsAt = outletOf(cloud, entityType, id);
+  const maySell = SALE_RIGHTS.some((right) => can(actor, right));
+  const isTrade = maySell && tradeOf(authored) !== null && !isReturn(sent) && !isVoided(sent);
+  const work = standsAt === actor.store.id || !(standsAt || isTrade) ? null : workOf(authored);
+  if (!work) return;
+  const news = { kind: 'kept_out', record_id: `${actor.store.id}:${entityType}:${id}`, store_id: actor.store.id };
+  gather(cloud, { ...news, user_id: actor.userId, at: work.at, words: work.line });
+}
+
+/** Some of it may have been sent again since. */
+export function tellOfKeptOut(cloud: Cloud, { store, by, news }: Gathered): void {
+  for (const { record_id, at, words } of news) {
+    const [, table = '', ...id] = record_id.split(':');
+    if (outletOf(cloud, table, id.join(':')) === store.id) continue;
+    const name = displayName(cloud, by);
+    const deed = {
+      store_id: store.id,
+      by,
+      type: 'kept_out',
+      subject: `Not saved: work of ${name}`,
+      body: `These could not be saved, and are in no report. Cash of such sales and payments comes on top of "Cash to count", and what was sold on account is still owed. They wait under Review on the device of ${name}.`,
+      at,
+      line: words ?? '',
+    };
+    tellOf(cloud, deed, leadersOf(cloud, store.id));
+  }
 }
 
 /**
