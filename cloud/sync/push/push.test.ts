@@ -18,6 +18,7 @@ import { omit } from '../../core/input.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { TABLE_NAMES } from '../../core/tables.ts';
 import {
+  AT_DOOR,
   allocation,
   LATER,
   ledgerRow,
@@ -158,10 +159,9 @@ describe('every operation counts once', () => {
     const { oplog_watermark } = await cashier.snapshot();
     const { cursor } = await cashier.pull(oplog_watermark);
     const product = operation('products', { name: 'Kenkey' });
-    const stolenLine = sale('b');
-    stolenLine.payload.items[0]!.id = 'a-line';
+    const tooMuch = returnOf('a', 5, { id: 'b' });
 
-    const results = await cashier.push(sale('a'), product, stolenLine, movement(-1, { reference_id: 'a' }));
+    const results = await cashier.push(sale('a'), product, tooMuch, movement(-1, { reference_id: 'a' }));
     expect(results.map(({ success }) => success)).toEqual([true, false, false, true]);
     expect(results[1]).toMatchObject({ code: 'PERMISSION_DENIED', error: expect.stringContaining('not allowed') });
     expect(await cloud.row('transactions', 'b')).toBeUndefined();
@@ -170,9 +170,8 @@ describe('every operation counts once', () => {
   });
 
   test('what a refused one had written is not taken for saved by the next of its request', async () => {
-    const stolenLine = sale('b');
-    stolenLine.payload.items[0]!.id = 'a-line';
-    const results = await (await cloud.signIn()).push(sale('a'), stolenLine, sale('b'));
+    const unpaid = returnOf('a', 1, { id: 'b' });
+    const results = await (await cloud.signIn('kwabena')).push(sale('a', 2, AT_DOOR), unpaid, sale('b'));
     expect(results.map(({ success }) => success)).toEqual([true, false, true]);
     expect(await cloud.row('transactions', 'b')).toMatchObject({ items: [{ id: 'b-line' }] });
   });
