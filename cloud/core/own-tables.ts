@@ -357,6 +357,7 @@ export const sale_tenders = table({
   settled: flag.default(0), // a till said later that it is paid
   delivered_by: text.orNull, // of an order that came before it was handed over
   card_by: text.orNull, // who has said so of the shop's card terminal since it was last paid
+  paid_by: text.orNull, // who was paid for it at the door, without an account
   account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to
   debts_due_at: time.orNull, // until then the till may still send them
   void_due_at: time.orNull, // likewise what its void changes on that account

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
-import { ago, cashier, cloud, pass, readBy, rep, visit } from '#tests/adum.ts';
+import { ago, cashier, cloud, inDrawer, pass, readBy, rep, visit } from '#tests/adum.ts';
 import { AKUA, AT_DOOR, ledgerRow, sale } from '../testing/operations.ts';
 
 const PLACES = "SELECT place FROM money_movements WHERE sale_id = 'order' AND kind = 'payment'";
@@ -36,3 +36,14 @@ test.each([
     expect(told.flatMap((text) => text.match(/payment of ₵320.00, taken on .*/g) ?? [])).toHaveLength(count);
   },
 );
+
+test.each([
+  ['the counter was paid for an order stays in the drawer', () => cashier, 16_000],
+  ['its Sales Rep was paid for it is with them', () => rep, 0],
+])('what %s, though the visit on which it was booked comes only then', async (_, taker, left) => {
+  await rep.push(sale('order', 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }));
+  await taker().push(sale('order', 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }));
+  expect(inDrawer('order')).toBe(16_000);
+  await rep.push(visit('visit'));
+  expect([inDrawer('order'), (await cloud.row('sales', 'order')).visit_id]).toEqual([left, 'visit']);
+});

@@ -65,18 +65,30 @@ export const awaitVisit = (
   awaited: Omit<Row<'awaited_visits'>, 'is_payment'> & { is_payment: boolean },
 ) => save(cloud, 'awaited_visits', awaited);
 
+/** An order stays with the visit on which it was booked, and what a colleague was paid for it since with that colleague. */
+function linkTransaction(cloud: Cloud, id: string, { id: visit_id, agent_user_id }: Row<'agent_visits'>): void {
+  const metadata = asRecord(cloud.db.get('transactions', id)?.metadata);
+  const takerId = metadata.paidAt ? cloud.db.get('sale_tenders', id)?.paid_by : null;
+  const isOthers = takerId && takerId !== agent_user_id;
+  const paidBefore = { ...asRecord(metadata.paidBefore), visit_id };
+  save(cloud, 'transactions', isOthers ? { id, metadata: { ...metadata, paidBefore } } : { id, visit_id });
+}
+
 /** Call when a visit is saved. Answers what sales and payments count there from now on. */
 export function linkToVisit(
   cloud: Cloud,
-  { id: visit_id, agent_user_id, store_id }: Row<'agent_visits'>,
+  visit: Row<'agent_visits'>,
 ): { sales: Row<'transactions'>[]; payments: Row<'credit_transactions'>[] } {
+  const { id: visit_id, agent_user_id, store_id } = visit;
   const sales: Row<'transactions'>[] = [];
   const payments: Row<'credit_transactions'>[] = [];
   for (const sale of cloud.db.where('sales', { fulfillment_visit_id: visit_id })) judgeDelivery(cloud, sale);
   for (const { id, user_id, is_payment } of cloud.db.where('awaited_visits', { visit_id })) {
     if (user_id === agent_user_id)
       for (const table of is_payment ? (['credit_transactions'] as const) : SALES)
-        if (cloud.db.get(table, id)?.store_id === store_id) save(cloud, table, { id, visit_id });
+        if (cloud.db.get(table, id)?.store_id !== store_id) continue;
+        else if (table === 'transactions') linkTransaction(cloud, id, visit);
+        else save(cloud, table, { id, visit_id });
     remove(cloud, 'awaited_visits', { id });
     const sale = cloud.db.get('transactions', id);
     if (sale?.visit_id === visit_id) sales.push(sale);

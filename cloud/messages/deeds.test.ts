@@ -403,3 +403,15 @@ test('whoever calls off a delivery that somebody else has ordered is read about'
     expect.stringMatching(/: delivery CN-[^\n]+ of Kwabena [^\n]+ 500 × [^\n]+$/),
   ]);
 });
+
+test("whoever is said to have paid an order with a customer's store credit reads of it", async () => {
+  await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  await manager.push(sale('old', 5, AKUA), returnOf('old', 5, { id: 'back', payment_method: 'store_credit', ...AKUA }));
+  await manager.push(
+    ledgerRow('credit', -16_000, { id: 'back', transaction_id: 'back' }),
+    sale('order', 5, { ...AT_DOOR, ...AKUA }),
+  );
+  const spent = { ...AKUA, sale_id: 'order', amount_cents: 16_000, recorded_by: rep.userId };
+  expect(await cashier.push(operation('use_credit_allocations', spent))).toMatchObject([{ success: true }]);
+  expect(await readBy(rep, 'named_sales')).toEqual([expect.stringContaining("₵160.00 of Akua Donkor's store credit")]);
+});

@@ -331,7 +331,7 @@ export function notePaidAtDoor(
   // The charge that has paid a part of it would be free to pay for another sale.
   const ref = transaction.payment_ref ?? payment_ref;
   const source = withOwnCard(cloud, id, sale.source);
-  save(cloud, 'sale_tenders', { id, card_by: null });
+  save(cloud, 'sale_tenders', { id, card_by: null, paid_by: cloud.userId });
   const paid = { id, payment_method: 'cash', payment_ref: ref, visit_id, metadata };
   save(cloud, 'transactions', paid, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash', source });

@@ -28,6 +28,7 @@ import {
   TAKE_PAYMENTS,
   waitFor,
 } from './operation.ts';
+import { tellNamed } from './who-reads.ts';
 
 const rejected = (code: string, sentence: string): Refusal =>
   new Refusal(409, sentence, { reason: 'allocation_rejected', code });
@@ -125,6 +126,7 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     status,
   };
   save(cloud, table, allocation);
+  if (!needsPayment) tellNamed(authored, null, allocation.recorded_by);
   if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
   for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
 }

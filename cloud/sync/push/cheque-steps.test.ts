@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ago, cashier, cloud, manager, readBy, rep } from '#tests/adum.ts';
-import { ledgerRow } from '../../testing/operations.ts';
+import { AKUA, ledgerRow, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const [AKOSUA, KWABENA] = ['Akosua Mensah', 'Kwabena Owusu'];
 
@@ -41,14 +41,30 @@ test('a shared till sends what two people did with a cheque who had signed in th
   expect(await readBy(owner, 'named_sales')).toEqual([expect.stringMatching(/cheque of ₵1,600.00 from Akua[^\n]+$/)]);
 });
 
+const takenBy = (by_user_id: string) => ({ status_history: [{ status: 'pending', at: ago(0), by_user_id }] });
+
 test.each([
-  ['by whoever sends it', false, 0],
-  ['by a colleague, as its first step says', true, 1],
-])('a cheque for a debt was taken %s', async (_, isColleagues, told) => {
+  ['by whoever sends it', () => ({}), () => takenBy(cashier.userId), 0],
+  ['by a colleague, as its first step says', () => ({}), () => takenBy(rep.userId), 1],
+  ['by a colleague, as its record alone says', () => ({ recorded_by: rep.userId }), () => ({}), 1],
+  [
+    'by a colleague, for a sale that was not paid by cheque',
+    () => ({ transaction_id: 'sold' }),
+    () => takenBy(rep.userId),
+    1,
+  ],
+])('a cheque for a debt was taken %s', async (_, more, details, told) => {
   await cloud.signIn('yaw', 'adum', cashier.deviceId);
-  const by_user_id = isColleagues ? rep.userId : cashier.userId;
-  const status_history = [{ status: 'pending', at: ago(0), by_user_id }];
-  const cheque = ledgerRow('cheque', -160_000, { cheque_details: { status: 'pending', status_history } });
+  await rep.push(saleOnAccount('sold', 50));
+  const cheque = ledgerRow('cheque', -160_000, { ...more(), cheque_details: { status: 'pending', ...details() } });
   expect(await cashier.push(cheque)).toMatchObject([{ success: true }]);
   expect(await readBy(rep, 'named_sales')).toHaveLength(told);
+});
+
+test('whoever has sold for a cheque reads of that once, where a colleague sends it', async () => {
+  await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  const sold = sale('sold', 5, { ...AKUA, payment_method: 'cheque', cashier_id: rep.userId });
+  const cheque = { transaction_id: 'sold', recorded_by: rep.userId, cheque_details: takenBy(rep.userId) };
+  await cashier.push(sold, ledgerRow('cheque', -16_000, cheque));
+  expect((await readBy(rep, 'named_sales')).join().match(/₵160.00/g)).toHaveLength(1);
 });

@@ -32,7 +32,7 @@ import {
   saveLedgerRow,
 } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
-import { noteEarlierDebt } from '../../messages/earlier-figures.ts';
+import { isJustHeard, noteEarlierDebt } from '../../messages/earlier-figures.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount, standInFor } from '../../sales/account-debts.ts';
@@ -131,13 +131,27 @@ function withName(authored: AuthoredOperation, step: JsonRecord): JsonRecord {
   return { ...step, by_user_id, by_name: displayName(authored.cloud, by_user_id) };
 }
 
-/** Whoever is said to have taken a cheque, or taken it on, reads of it. If it has a sale, that tells who has taken it. */
-function tellNamedInSteps(authored: AuthoredOperation, given: JsonRecord, before: JsonRecord = {}): void {
+/** A cheque that pays for a sale comes with it, and whoever is said to have made the sale reads of that. */
+function comesWithSale({ cloud, payload }: AuthoredOperation, takerId: string | null): boolean {
+  const sale = cloud.db.get('transactions', firstText(payload.transaction_id));
+  if (sale?.cashier_id !== takerId || !CLEARS_LATER.includes(sale.payment_method)) return false;
+  const cheques = entriesNaming(cloud, sale.id).filter(({ type }) => CLEARS_LATER.includes(type));
+  return cheques.length < 2 && isJustHeard(cloud, sale.id);
+}
+
+/** Whoever is said to have taken a cheque, or taken it on, reads of it. `takerId`: as its record says besides. */
+function tellNamedInSteps(
+  authored: AuthoredOperation,
+  given: JsonRecord,
+  before: JsonRecord = {},
+  takerId: string | null = null,
+): void {
   const known = asRecords(before.status_history).map(nameOfStep);
   const steps = asRecords(given.status_history).filter((step) => !known.includes(nameOfStep(step)));
-  const isToldBySale = firstText(authored.payload.transaction_id) !== null;
-  const told = steps.filter(({ status }) => !isToldBySale || statusWord(status) !== 'pending');
-  tellNamed(authored, null, ...told.map(({ by_user_id }) => firstText(by_user_id)));
+  const [taken, since] = [true, false].map((isFirst) =>
+    steps.flatMap((step) => ((statusWord(step.status) === 'pending') === isFirst ? firstText(step.by_user_id) : [])),
+  ) as [(string | null)[], (string | null)[]];
+  tellNamed(authored, null, ...[takerId, ...taken].filter((id) => id && !comesWithSale(authored, id)), ...since);
 }
 
 /** Nobody knows when a cheque clears before it has, or has had it before it came: a time that is known stays. */
@@ -494,7 +508,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     deleted_at: null,
   };
   const row = saveLedgerRow(cloud, entry, { isNew: true });
-  if (clearing !== null) tellNamedInSteps(authored, asRecord(row.cheque_details));
+  if (clearing !== null) tellNamedInSteps(authored, asRecord(row.cheque_details), {}, row.recorded_by);
   followEntry(authored, row, saleId);
   tellOfLateEntry(authored, row, firstText(payload.customer_id));
   if (cloud.db.get('transactions', id)) freeSaleId(cloud, id);

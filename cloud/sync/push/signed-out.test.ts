@@ -61,6 +61,21 @@ test.each([
     (created_at: string) => ledgerRow('payment', -160_000, { created_at, visit_id: 'visit' }),
     1,
   ],
+  [
+    'sold on a visit that is still to come',
+    (created_at: string) => sale('sold', 50, { ...AKUA, created_at, visit_id: 'to come' }),
+    1,
+  ],
+  [
+    'been given a cheque',
+    (created_at: string) => ledgerRow('cheque', -160_000, { created_at, cheque_details: { status: 'pending' } }),
+    1,
+  ],
+  [
+    'been paid by the card terminal',
+    (created_at: string) => ledgerRow('payment', -3200, { created_at, tender: 'card', transaction_id: 'paid' }),
+    1,
+  ],
   ['been paid at the door', () => sale('order', 1, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }), 1],
   ['sold on account', (created_at: string) => saleOnAccount('sold', 50, { created_at }), 1],
   ['packed an order, which the sender may not', () => change('order', { fulfillment_status: 'packed' }), 1],

@@ -2,6 +2,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { feesTaken } from '#lib/trade/money/delivery-fees.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
@@ -109,6 +110,8 @@ function otherWorkOf(authored: AuthoredOperation): string | undefined {
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
   const customer = cloud.db.get('customers', firstText(customer_id))?.name ?? 'a customer';
   if (isByHand) return `${amount} ${cents < 0 ? 'off' : 'put on'} ${customer}'s account`;
+  if (entityType === 'use_credit_allocations' && kind === 'create')
+    return `${amount} of ${customer}'s store credit spent`;
   // What a payment has paid is told with it, unless somebody changes that afterwards.
   if (entityType.endsWith('_allocations') && kind !== 'create') return 'change of what a payment has paid';
   if (entityType === 'inventory') return goodsText(authored);
@@ -272,9 +275,13 @@ function isFeeTaken(authored: AuthoredOperation): boolean {
  */
 function isAskedAbout(authored: AuthoredOperation): boolean {
   const { cloud, actor, entityType } = authored;
-  const { id, visit_id } = entryOf(authored);
+  const { id, visit_id, type, tender } = entryOf(authored);
   const sent = sentRowOf(authored);
   if (isReturn(sent) || asRecord(sent.metadata).shortPick || cloud.toldOf.has(actor.userId)) return true;
+  if (entityType === 'use_credit_allocations') return true;
+  // Their visit may still be on its way, and the paper of a cheque or a terminal's slip is asked for from whoever has it.
+  const isAwaited = cloud.db.find('awaited_visits', { id: firstText(id) ?? '', user_id: actor.userId }) !== undefined;
+  if (isAwaited || CLEARS_LATER.includes(statusWord(type)) || tender === 'card') return true;
   const isOnVisit = cloud.db.get('agent_visits', firstText(visit_id))?.agent_user_id === actor.userId;
   if (isOnVisit || isFeeTaken(authored)) return true;
   if (entityType !== 'transactions') return false;

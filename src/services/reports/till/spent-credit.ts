@@ -17,6 +17,11 @@ const SPENT_CREDIT = `SELECT m.sale_id AS id, m.at AS placedAt, c.name AS custom
   WHERE m.store_id = ?1 AND m.at >= ?2 AND m.at < ?3 AND m.kind = 'sale' AND m.place = 'account'
     AND NOT ${CALLED_OFF.sql('t.payment_status')}`;
 
+/** Whoever has let it pay may be somebody else than the seller of the order. */
+const SPENT_BY = `COALESCE((SELECT spent.recorded_by FROM use_credit_allocations spent
+  WHERE spent.sale_id = t.id AND spent.status = 'applied' AND spent.deleted_at IS NULL
+  ORDER BY spent.created_at DESC LIMIT 1), ${rungUpBySql('t')})`;
+
 /**
  * Sold on account, and paid by store credit that was there already. An order at the door may go onto the account days later,
  * when nobody reads the report of its own day any more.
@@ -24,7 +29,7 @@ const SPENT_CREDIT = `SELECT m.sale_id AS id, m.at AS placedAt, c.name AS custom
 const COVERED = `SELECT t.id, debt.created_at AS placedAt, c.name AS customerName,
     COALESCE(${personNameSql('u')}, '') AS cashierName, ${COVERED_CENTS} AS cents
   FROM credit_transactions debt CROSS JOIN transactions t ON t.id = debt.transaction_id
-    LEFT JOIN customers c ON c.id = debt.customer_id LEFT JOIN users u ON u.id = ${rungUpBySql('t')}
+    LEFT JOIN customers c ON c.id = debt.customer_id LEFT JOIN users u ON u.id = ${SPENT_BY}
   WHERE debt.store_id = ?1 AND debt.created_at >= ?2 AND debt.created_at < ?3 AND debt.type = 'debit'
     AND debt.cause IS NOT 'credit_spent' AND debt.deleted_at IS NULL AND t.total_cents > 0
     AND NOT ${CALLED_OFF.sql('t.payment_status')}`;

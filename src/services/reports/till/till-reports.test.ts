@@ -162,11 +162,19 @@ test('an order that store credit pays days later is listed on the day on which i
   const account = { store_id: 's', customer_id: 'ama' };
   const before = { ...account, type: 'credit', created_at: '2026-01-01T08:00:00.000Z' } as const;
   await insertRow('credit_transactions', { ...before, id: 'credit', amount_cents: -800 });
-  const order = { customer_id: 'ama', payment_method: 'cod', payment_status: 'pending' } as const;
+  const order = { customer_id: 'ama', cashier_id: 'kofi', payment_method: 'cod', payment_status: 'pending' } as const;
   await addLegacy('order', 'rice', 500, { ...order, created_at: '2026-01-02T08:00:00.000Z' });
   const debt = { ...account, id: 'debt', transaction_id: 'order', created_at: `${DAY}T10:00:00.000Z` };
   await insertRow('credit_transactions', { ...debt, type: 'debit', amount_cents: 500 });
-  expect(await listSpentCredit('s', DAY, DAY, 'Africa/Lagos')).toMatchObject([{ id: 'order', cents: 500 }]);
+  // Kofi has booked it, and Yaw says that store credit pays for it.
+  await upsertRows('users', [
+    { id: 'kofi', first_name: 'Kofi' },
+    { id: 'yaw', first_name: 'Yaw' },
+  ]);
+  const spent = { ...account, sale_id: 'order', amount_cents: 500, recorded_by: 'yaw' };
+  await insertRow('use_credit_allocations', { ...spent, id: 'spent' });
+  const listed = { id: 'order', cents: 500, cashierName: 'Yaw' };
+  expect(await listSpentCredit('s', DAY, DAY, 'Africa/Lagos')).toMatchObject([listed]);
 });
 
 test('a discount is listed with who gave it, whoever packs the order', async () => {
