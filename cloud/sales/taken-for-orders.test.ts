@@ -61,6 +61,22 @@ test('goods that left for an order which somebody else packs, or nobody, are ask
   expect(moved?.adjusted_by).toBe(cashier.userId);
 });
 
+test('nobody is asked for what a manager has packed at their till without a network: it waits for the manager', async () => {
+  const { deviceId } = cashier;
+  await cloud.signIn('kwabena', 'adum', deviceId);
+  const { payload, ...goods } = ofSale('order', -5, { adjustment_id: packedLineId('order', 'order-line') });
+  const rows = [
+    { ...goods, payload: { ...payload, adjusted_by: manager.userId } },
+    change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+  ];
+  expect(await areTaken(cashier, sale('order', 5, { ...LATER, ...AKUA }), ...rows)).toEqual([true, false, false]);
+  await pass(80);
+  expect(await areTaken(await cloud.signIn('kwabena', 'adum', deviceId), ...rows)).toEqual([true, true]);
+  await pass(80);
+  await cashier.push();
+  expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
+});
+
 test('goods that somebody else has taken for a sale, or for one that never comes, are asked for', async () => {
   const told = () => readBy(manager, 'taken_for_orders');
   const before = await stock();

@@ -170,6 +170,18 @@ function findSaleOf(authored: AuthoredOperation): boolean | null {
   return isOfIt ?? (mayDo(authored, MOVE_SOLD) ? null : false);
 }
 
+/**
+ * What a colleague has packed on a shared till without a network. Like the order itself it waits for them, or whoever sends it
+ * would be asked where the goods are.
+ */
+function isPackedByColleague(authored: AuthoredOperation): boolean {
+  const { cloud, actor, payload } = authored;
+  const order = cloud.db.get('sales', firstText(payload.reference_id));
+  const isOfOrder = order !== undefined && !isTakenHome(cloud, order.id);
+  const isNew = changeOf(authored) < 0 && !knownOf(authored);
+  return isOfOrder && isNew && workerOf(authored, payload.adjusted_by) !== actor.userId;
+}
+
 const SHIPPED = /^(transfer|consignment|isolation)/;
 
 /**
@@ -368,7 +380,7 @@ export const inventory: EntityHandler = {
   right(authored) {
     const { cloud, payload } = authored;
     const isOfItsSale = isOfSale(authored);
-    if (isOfItsSale) return MOVE_SOLD;
+    if (isOfItsSale) return isPackedByColleague(authored) ? FULFIL : MOVE_SOLD;
     // Nothing comes back of a sale that nobody has, whoever says so.
     const isAhead =
       changeOf(authored) > 0 && !cloud.db.get('sales', returnedSaleOf(authored) ?? firstText(payload.reference_id));
