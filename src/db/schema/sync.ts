@@ -24,6 +24,7 @@ export const sync_queue = table({
   processing_started_at: time.orNull,
   created_by_user_id: text.orNull,
   outbox_author_token: text.orNull, // secret: masked wherever rows are shown
+  restored_at: time.orNull, // out of a backup, into which anybody could have written it
   author_proof: text.orNull, // from the cloud, when it has saved the row: proves this change alone to be its author's
   created_at: time.default(NOW), // order of sending
   made_after: time.orNull, // by the cloud's clock, which this device had last heard of when it made the change

@@ -52,6 +52,7 @@ export interface OutboxRow {
   processing_started_at: string | null;
   created_by_user_id: string | null;
   outbox_author_token: string | null;
+  restored_at: string | null;
   author_proof: string | null;
   created_at: string;
   made_after: string | null;

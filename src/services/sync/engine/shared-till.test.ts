@@ -119,6 +119,8 @@ test('who signs out with a network leaves no token, and what they do offline aft
   await logout();
   await signIn(kwabena);
   expect([await statusOf(saleId), await listOpenQueueItems()]).toEqual(['cancelled', []]);
+  // Nobody asks them whether it was they who did what they have sent themselves.
+  expect(await cloud.rows('messages', { type: 'named_sales' })).toEqual([]);
 });
 
 test('what one business leaves unsent is hidden from the next on the device, and goes up when its people are back', async () => {

@@ -8,6 +8,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { isClockMeasured, likelyClockAheadMs, noteCloudTime, questionNow, setSinceMs } from '#services/cloud/clock.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
+import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
@@ -20,7 +21,22 @@ export const SESSION_EXPIRED_MESSAGE = 'Session expired. Please sign in again to
 
 const NO_RESULTS_MESSAGE = 'The server did not say what became of the changes.';
 
-const toOperation = (row: OutboxRow) => ({
+type Author = Pick<OutboxRow, 'created_by_user_id' | 'outbox_author_token'>;
+
+/**
+ * Whoever signed in without a network had no token here, and their colleagues may have tried to send what they did. They are
+ * signed in again, so it is proven now to be theirs.
+ */
+async function whoIsHere(): Promise<Author> {
+  const [storeId, userId] = await Promise.all([secureStorage.getCurrentStoreId(), secureStorage.getUserId()]);
+  return { created_by_user_id: userId, outbox_author_token: await findOutboxAuthorToken(storeId, userId) };
+}
+
+const tokenOf = (row: OutboxRow, here: Author): string | null =>
+  row.outbox_author_token ??
+  (row.created_by_user_id === here.created_by_user_id && !row.restored_at ? here.outbox_author_token : null);
+
+const toOperation = (row: OutboxRow, here: Author) => ({
   id: row.id,
   entity_type: row.entity_type,
   entity_id: row.entity_id,
@@ -33,7 +49,7 @@ const toOperation = (row: OutboxRow) => ({
   made_after: row.made_after,
   clock_ahead_ms: row.clock_ahead_ms,
   clock_set_ms: row.clock_set_ms,
-  outbox_author_token: row.outbox_author_token,
+  outbox_author_token: tokenOf(row, here),
 });
 
 type Operation = ReturnType<typeof toOperation>;
@@ -93,7 +109,8 @@ export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushRe
     ids: rows.map((row) => row.id),
   });
   try {
-    const batches = splitPushBatches(rows.map(toOperation));
+    const here = await whoIsHere();
+    const batches = splitPushBatches(rows.map((row) => toOperation(row, here)));
     const [first = []] = batches;
     const firstAnswer = isSearchedInVain() ? await post(first, device) : null;
     const response = await pushBatchesIsolatingFailures(batches, async (operations) =>

@@ -259,6 +259,7 @@ async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
         last_conflict_at: entry.last_conflict_at,
         retry_policy_reason: reason && !PARKING_REASONS.includes(reason) ? reason : null,
         created_by_user_id: entry.created_by_user_id,
+        restored_at: nowIso(),
         created_at: entry.created_at ?? nowIso(),
         made_after: entry.made_after,
         clock_ahead_ms: entry.clock_ahead_ms,
