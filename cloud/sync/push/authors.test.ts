@@ -354,6 +354,7 @@ const TRADE = ['sale #SOLD, ₵32.00', 'payment of ₵1.00 from Akua Donkor'];
 const DECIDED = [
   'change of Kenkey',
   'change of the stock: −3 × Perfumed rice 1 kg',
+  'count of the stock: 12 × Perfumed rice 1 kg',
   "₵50.00 off Akua Donkor's account",
   'void #SOLD, ₵32.00',
   'sale #AGREED, ₵32.00',
@@ -376,6 +377,7 @@ test.each([
     ledgerRow('payment', -100, made),
     operation('products', { name: 'Kenkey', ...made }),
     movement(-3, made),
+    movement(0, { metadata: { counted_quantity: 12, counted_at: made.created_at } }),
     ledgerRow('adjustment', -5000, made),
     sale('sold', 1, { payment_status: 'cancelled' }),
     { ...row, payload: { ...payload, items: payload.items.map((line) => ({ ...line, ...agreed })) } },

@@ -1,6 +1,8 @@
 // Who reads of an upload beside its sender: those who run the outlet, and whoever is named in it.
 
 import { formatCurrency } from '#lib/money.ts';
+import { quantityText } from '#lib/quantity.ts';
+import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { feesTaken } from '#lib/trade/money/delivery-fees.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -97,7 +99,13 @@ function goodsText({ cloud, payload, id }: AuthoredOperation): string | undefine
   const sale = moved?.reference_type ? cloud.db.get('transactions', moved.reference_id) : undefined;
   const product = cloud.db.get('products', firstText(payload.product_id));
   if (!product || (sale && sale.cashier_id === moved?.adjusted_by)) return undefined;
-  const text = stockText(product.name, Number(payload.quantity_change ?? payload.delta));
+  const change = Number(payload.quantity_change ?? payload.delta);
+  const count = readStockCount(payload.metadata);
+  // "+0" tells nobody what was done in their name.
+  const text =
+    count && change === 0
+      ? `count of the stock: ${quantityText(count.quantity)} × ${product.name}`
+      : stockText(product.name, change);
   return sale ? `${text}, for order #${orderNumber(sale.id, null)}` : text;
 }
 
