@@ -366,6 +366,22 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
   },
 );
 
+test.each([
+  ['as their own, from a phone of hers', true],
+  ['as his, from the till that both use', false],
+])("whoever has sent a colleague's waiting rows as they are is read about if it was %s", async (_, isTaken) => {
+  const { outbox_author_token } = await rep.succeed('POST', '/sync/schema-handshake', {});
+  const recruit = { id: 'recruit', name: 'Ama', phone: '0244000101', created_by: rep.userId };
+  const waiting = [sale('sold', 5, { cashier_id: rep.userId }), operation('customers', recruit)];
+  const proven = waiting.map((row) => ({ ...row, outbox_author_token }));
+  if (isTaken) await cashier.push(...waiting);
+  else await (await cloud.signIn('akosua', 'adum', rep.deviceId)).push(...proven);
+  const author = await cloud.signIn('yaw', 'adum', rep.deviceId);
+  for (const _ of 'ab') expect(await author.push(...proven)).toMatchObject([{ success: true }, { success: true }]);
+  const told = [/#SOLD of Yaw [^\n]+ sent as their own sale\n[^\n]+Ama of Yaw [^\n]+ brought in by themselves$/];
+  expect(await readBy(owner)).toEqual(isTaken ? told.map((line) => expect.stringMatching(line)) : []);
+});
+
 test('nobody reads of a colleague who has taken over an order and calls it off before their till knows who sold it', async () => {
   await cashier.push(sale('order', 5, { ...LATER, metadata: { ...LATER.metadata, cashier_id: cashier.userId } }));
   const assignedTo = manager.userId;

@@ -14,7 +14,7 @@ import { noteLatePacker, noteSender } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { mayLackRecords } from '../feed.ts';
 import * as allocations from './allocations.ts';
-import { actorFor, authorProof, isMadeInAbsence } from './authors.ts';
+import { actorFor, authorProof, isMadeInAbsence, provenAuthorId } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
@@ -38,6 +38,7 @@ import {
   isSentAgain,
   mayDo,
   type NeededRight,
+  namedOutletId,
   type Operation,
   requestHash,
   requireRight,
@@ -321,10 +322,29 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   return answer;
 }
 
+/** Whoever works on a till can read what waits there, and send it as their own before it is sent as its author's. */
+function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
+  const saved = cloud.db.get('saved_answers', answerId(operation));
+  const userId = provenAuthorId(cloud, caller, operation) ?? caller.userId;
+  if (!saved?.record_id || saved.record_id.startsWith(`${userId}:`)) return;
+  const store = cloud.db.get('stores', namedOutletId(operation)) ?? caller.store;
+  const authored = { ...operation, cloud, actor: { ...caller, userId, store } };
+  const ahead = findSentAhead(authored);
+  if (!ahead) return;
+  tellOfSentAhead(authored, { ...ahead, by: ahead.by ?? saved.sent_by });
+  save(cloud, 'saved_answers', { id: saved.id, record_id: recordIdOf(operation, userId) });
+}
+
+function answerAgain(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord | undefined {
+  const answer = firstAnswer(cloud, caller, operation);
+  if (answer) tellIfTaken(cloud, caller, operation);
+  return answer;
+}
+
 /** Saves or refuses one operation by itself. */
 export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
   try {
-    const answer = firstAnswer(cloud, caller, operation) ?? cloud.write(() => saveOperation(cloud, caller, operation));
+    const answer = answerAgain(cloud, caller, operation) ?? cloud.write(() => saveOperation(cloud, caller, operation));
     repeatRemoval(cloud, operation);
     return answer;
   } catch (error) {
@@ -341,7 +361,7 @@ export function applyTogether(cloud: Cloud, caller: Actor, operations: Operation
     return cloud.write(() =>
       operations.map((operation) => {
         cloud.logChanges();
-        const answer = firstAnswer(cloud, caller, operation) ?? saveOperation(cloud, caller, operation);
+        const answer = answerAgain(cloud, caller, operation) ?? saveOperation(cloud, caller, operation);
         cloud.logChanges();
         repeatRemoval(cloud, operation);
         return answer;

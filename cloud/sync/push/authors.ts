@@ -56,6 +56,9 @@ function claimsOf(cloud: Cloud, caller: Actor, operation: Operation, madeMs: num
   return !claims || isOfAnother || hasExpired(claims, madeMs) ? null : claims;
 }
 
+export const provenAuthorId = (cloud: Cloud, caller: Actor, operation: Operation): string | null =>
+  firstText(claimsOf(cloud, caller, operation, 0)?.sub);
+
 /**
  * A token of an earlier version names no device and no end. What was written with one may still wait on a till, so it
  * counts as if it had been given when the cloud was updated.
