@@ -415,14 +415,18 @@ describe('in isolation', () => {
     expect((await losses()).map(({ staff_name }) => staff_name)).toEqual(['Esi Quaye']);
   });
 
-  test('what is damaged each week is lost once, as it is written off', async () => {
+  test.each([
+    ['the same week', 5],
+    ['once those of the next have come', 9],
+  ])('what is damaged each week is lost once, as it is written off %s', async (_, daysAside) => {
     for (let week = 0; week < 7; week++) {
       await manager.push(...isolate(3));
-      await pass(5 * 24);
-      if (week < 6) await take(manager, 'write-off', 3, { reason_type: 'damage' });
-      await pass(2 * 24);
+      await pass((daysAside % 7) * 24);
+      if (week < 6 && week * 7 + (daysAside % 7) >= daysAside)
+        await take(manager, 'write-off', 3, { reason_type: 'damage' });
+      await pass((7 - (daysAside % 7)) * 24);
     }
-    expect(await lost()).toBe(18);
+    expect(await lost()).toBe(daysAside < 7 ? 18 : 15);
   });
 
   test('goods that are isolated before each count of their floor, and released after it, are lost', async () => {

@@ -158,21 +158,25 @@ function withoutReturned(legs: Leg[], counts: Movement[]): Leg[] {
 /** As long as nobody takes to see whether isolated goods are still good. */
 const DAYS_ASIDE = 34;
 
-/** What has lain in isolation day after day. Where it was elsewhere for some hours, or others came and went, it is no newer for that. */
+/**
+ * What has lain in isolation day after day. Where it was elsewhere for some hours, or others came and went, it is no newer for that.
+ * Whoever writes goods off takes those first that came first, and they are lost already.
+ */
 function leftAsideOf(movements: Movement[], now: number): Missing[] {
   const moved = levelsOf(movements);
   const [first, today] = [dayOf(moved[0]?.at ?? now), dayOf(now)];
+  const writtenOff = ({ reference_type, quantity_change }: Movement) =>
+    reference_type === 'isolation_write_off' ? -quantity_change : 0;
   const most: number[] = [];
-  let [index, left] = [0, 0];
+  let [index, left, toBeWrittenOff] = [0, 0, sumBy(moved, writtenOff)];
   for (let day = first; day <= today; day++) {
-    let [highest, written] = [left, Infinity];
+    let highest = left;
     for (let row = moved[index]; row && dayOf(row.at) <= day; row = moved[++index]) {
-      left = row.left;
+      toBeWrittenOff -= writtenOff(row);
+      left = Math.max(0, row.left - toBeWrittenOff);
       highest = Math.max(highest, left);
-      // Those are lost already, and what comes after them is new.
-      if (row.reference_type === 'isolation_write_off') written = Math.min(written, left);
     }
-    most.push(Math.min(highest, written));
+    most.push(highest);
   }
   const missing: Missing[] = [];
   let still = left;
