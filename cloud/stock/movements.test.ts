@@ -748,6 +748,19 @@ describe('in a van for three months', () => {
     const told = [expect.stringMatching(/\(Yaw Darko\): 50 × [^\n]+, sold for ₵1,600.00$/)];
     expect(await readBy(manager, 'van_uncounted')).toEqual(isTold ? told : []);
   });
+
+  test('goods are read about that are off its record just when the three months end', async () => {
+    const random = vi.spyOn(Math, 'random').mockReturnValue(0.5);
+    await load();
+    await pass(91 * 24);
+    await send(vanId, floorId(manager.storeId));
+    await cashier.push();
+    await load();
+    await pass(5 * 24);
+    await cashier.push();
+    random.mockRestore();
+    expect(await readBy(manager, 'van_uncounted')).toHaveLength(1);
+  });
 });
 
 test('of goods that a van had sold before somebody took them off its record, whoever runs the outlet reads', async () => {

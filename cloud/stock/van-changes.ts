@@ -26,6 +26,9 @@ function tellOfOversold(cloud: Cloud, sold: { store_id: string; by: string; at: 
 /** A quarter of a year: somebody reads of no van more than four times in one. */
 const COUNTED_WITHIN_MS = 91 * DAY_MS;
 
+/** Whoever knew the moment could take the goods off the van's record for it. */
+const unforeseenMs = (): number => Math.random() * 7 * DAY_MS;
+
 const COUNTED = `SELECT 1 FROM inventory_adjustments WHERE product_id = ? AND store_id = ? AND location_id = ?
   AND created_at >= ? AND reference_type = 'count' AND adjusted_by IN (SELECT value FROM json_each(?)) LIMIT 1`;
 
@@ -43,8 +46,7 @@ export function tellOfUncountedVans(cloud: Cloud, { store, about, news }: Gather
     const held = cloud.db.find('inventory_balances', { product_id: product.id, location_id: van.id });
     const quantity = held?.quantity_base ?? 0;
     const isTold = quantity > 0 && !cloud.db.first(COUNTED, product.id, store.id, van.id, since, leaders);
-    // Whoever knows that day could take them off the van's record for it.
-    gather(cloud, loaded, isTold ? COUNTED_WITHIN_MS : 7 * DAY_MS);
+    gather(cloud, loaded, (isTold ? COUNTED_WITHIN_MS : 0) + unforeseenMs());
     const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
     return isTold ? [`${quantityText(quantity)} × ${product.name}, sold for ${price}`] : [];
   });
@@ -78,7 +80,7 @@ export function tellOfVanChange(
   }
   if (change > 0) {
     const loaded = { kind: 'van_uncounted', record_id: `${van.id}:${product.id}`, about: van.id, user_id: by };
-    gather(cloud, { ...loaded, store_id, at: created_at }, COUNTED_WITHIN_MS);
+    gather(cloud, { ...loaded, store_id, at: created_at }, COUNTED_WITHIN_MS + unforeseenMs());
   }
   if (by === repId) return;
   const at = formatStoreDateTime(created_at, cloud.db.get('stores', store_id)?.timezone);
