@@ -8,7 +8,6 @@ import {
   countedSaleId,
   creditInWords,
   type InWords,
-  lossesInWords,
   moneyInWords,
   pricesInWords,
   tellLines,
@@ -20,7 +19,6 @@ const IN_WORDS: Record<string, InWords> = {
   earlier_cash: moneyInWords,
   earlier_credit: creditInWords,
   earlier_prices: pricesInWords,
-  earlier_losses: lossesInWords,
   earlier_pay: addedPayInWords,
 };
 

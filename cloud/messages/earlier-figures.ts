@@ -1,10 +1,8 @@
-// What tills bring later changes figures that people have read: the money and the prices of a day, and the losses of a month.
+// What tills bring later changes figures that people have read: the money and the prices of a day.
 
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
-import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
-import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
+import { HOUR_MS, toIso } from '#lib/time.ts';
 import { COVERED_CENTS } from '#lib/trade/money/covered-debt-sql.ts';
 import { isStoreCreditAppliedDebit } from '#lib/trade/money/ledger-cause.ts';
 import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
@@ -12,17 +10,14 @@ import type { BookedMovement } from '#lib/trade/money/money-book.ts';
 import { isOnTerminalSlip, type Movement as Moved } from '#lib/trade/money/movements.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { firstText, sumBy } from '#lib/values.ts';
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { balanceOf } from '../customers/ledger.ts';
 import { isReadAbout } from '../members/members.ts';
-import { IS_LOSS } from '../reports/stock-reports.ts';
 import { changedBy } from '../sales/lost-money.ts';
-import { isReturn, returnedSaleId } from '../sales/returns.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
-import type { Movement, NewMovement } from '../stock/movements.ts';
-import { countedUntilMs, isOfCountedDay, monthBegan } from './earlier-work.ts';
+import { countedUntilMs, isOfCountedDay } from './earlier-work.ts';
 import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
@@ -164,57 +159,13 @@ export const pricesInWords: InWords = (cloud, sent, currency) => {
   return old > 0 ? [...cheap, `sold at old prices, which were ${formatCurrency(old, currency)} lower`] : cheap;
 };
 
-/** What the report of losses names of a product between the two. A count that is typed anew is dated as it began. */
-const LOST = `SELECT total(lost) FROM (SELECT 0 - sum(m.quantity_change) AS lost FROM inventory_adjustments m
-  WHERE m.product_id = @product_id AND m.created_at >= @since AND m.created_at < @typedUntil AND ${IS_LOSS}
-  GROUP BY ${ONE_CHANGE_SQL} HAVING lost > 0 AND min(m.created_at) < @until)`;
-
-/** By a sale that a till had kept to itself losses fall, and rise again as its goods come back. Nobody has read of them in between. */
-export const isJustHeard = (cloud: Cloud, id: string, withinMs = HOUR_MS): boolean => {
+/** What one request says of a sale may be explained by the next. */
+export const isJustHeard = (cloud: Cloud, saleId: string, withinMs = HOUR_MS): boolean => {
   const since = toIso(cloud.now() - withinMs);
   // A void leaves the lines of its sale as they were.
-  return cloud.db.where('transaction_items', { transaction_id: id }).some((line) => (line.updated_at ?? '') >= since);
-};
-
-/**
- * Runs a change of the stock, and notes by how much it has raised the losses of a month that is over: any movement can turn
- * another one into a loss. The goods of a sale are not asked, as tills that had no network bring many.
- */
-export function withLossesTold(
-  cloud: Cloud,
-  storeId: string,
-  { product_id, quantity_change, created_at, reference_id, reference_type, adjusted_by }: NewMovement,
-  move: () => Movement,
-): Movement {
-  const cause = OF_SALE.includes(reference_type) ? cloud.db.get('transactions', firstText(reference_id)) : undefined;
-  const isSold = quantity_change < 0 && adjusted_by && cause;
-  const soldId = cause && isReturn(cause) ? returnedSaleId(cause) : cause?.id;
-  const isSoldAndBack = quantity_change > 0 && soldId && isJustHeard(cloud, soldId);
-  const movedAt = isSold || isSoldAndBack ? null : firstText(created_at);
-  const store = movedAt ? cloud.db.get('stores', storeId) : undefined;
-  const until = store && monthBegan(cloud, store);
-  const typedUntil = until && toIso(Date.parse(until) + HOUR_MS);
-  if (!movedAt || !typedUntil || movedAt >= typedUntil) return move();
-  const since = toIso((parseTimeMs(movedAt) ?? 0) - DAY_MS);
-  const lost = () => cloud.db.number(LOST, { product_id, since, typedUntil, until });
-  const before = lost();
-  const moved = move();
-  const record_id = moved.id;
-  const at = moved.created_at < until ? moved.created_at : toIso(Date.parse(until) - 1);
-  const figure = { kind: 'earlier_losses', record_id, store_id: storeId, at, by: cloud.userId };
-  noteFigure(cloud, { ...figure, amount: lost() - before });
-  return moved;
-}
-
-export const lossesInWords: InWords = (cloud, sent, currency) => {
-  const productOf = ({ record_id }: News) => cloud.db.get('inventory_adjustments', record_id)?.product_id;
-  const lost = [...Map.groupBy(sent, productOf)].flatMap(([id, rows]) => {
-    const quantity = sumBy(rows, ({ amount }) => amount ?? 0);
-    return quantity > 0 ? [quantity * (cloud.db.get('products', id)?.cost_cents ?? 0)] : [];
-  });
-  const cents = Math.round(sumBy(lost, (cost) => cost));
-  if (lost.length === 0) return [];
-  return [cents > 0 ? `lost goods that had cost ${formatCurrency(cents, currency)}` : 'lost goods of unknown cost'];
+  return cloud.db
+    .where('transaction_items', { transaction_id: saleId })
+    .some((line) => (line.updated_at ?? '') >= since);
 };
 
 export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: string | null, lines: string[]): void {

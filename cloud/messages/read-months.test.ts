@@ -2,9 +2,11 @@
 
 import { expect, test } from 'vitest';
 import { DAY_MS } from '#lib/time.ts';
-import { ago, cashier, cloud, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, pass, readBy, rep, signInKeeper, stock, visit } from '#tests/adum.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { save } from '../core/rows.ts';
-import { AKUA, LATER, ledgerRow, sale } from '../testing/operations.ts';
+import { isolationId } from '../stock/locations.ts';
+import { AKUA, LATER, ledgerRow, movement, ofSale, sale } from '../testing/operations.ts';
 
 const changeSale = (change: () => object) => () => save(cloud.cloud, 'sales', { id: 'sold', ...change() });
 
@@ -54,4 +56,33 @@ test('what a till without a network brings of a month that was read, by one requ
   await manager.push();
   const lines = (await readBy(manager)).join().match(/Reports of .*/g);
   expect(lines).toEqual([expect.stringMatching(/, Akosua Mensah: ₵320.00 more in sales by cashier$/)]);
+});
+
+test.each<[string, (then: string) => PushedOperation[], RegExp]>([
+  [
+    'grown, as by goods that a phone says to have isolated then',
+    (timestamp) => [
+      movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
+      movement(50, { reason: 'Isolated from floor (damage)', location_id: isolationId(manager.storeId), timestamp }),
+    ],
+    /Reports of \w+ \d{4}: lost goods that had cost ₵[\d,.]+ \(Esi Quaye\)$/m,
+  ],
+  [
+    'shrunk, as by a sale that explains what a count has missed',
+    (at) => [sale('late', 5, { created_at: at }), ofSale('late', -5, { timestamp: at })],
+    /Reports of \w+ \d{4}: missing goods accounted for that had cost ₵[\d,.]+$/m,
+  ],
+])('losses of a month that was read have %s, while nothing else moved', async (_, late, told) => {
+  const { deviceId } = await signInKeeper();
+  const then = ago(0);
+  await pass(1);
+  const metadata = { counted_quantity: (await stock()) - 5, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await pass(80 * 24);
+  await manager.push();
+  const keeper = await cloud.signIn('esi', 'adum', deviceId);
+  await (late(then)[0]?.entity_type === 'inventory' ? keeper : cashier).push(...late(then));
+  await pass(24);
+  await manager.push();
+  expect((await readBy(manager)).join('\n')).toMatch(told);
 });

@@ -1,11 +1,9 @@
 // People are paid by the figures of a month that is over. Rows can change those later in more ways than anybody has thought of,
 // so the figures are kept as they could be read, and compared each noon on which something has been uploaded.
 
-import { addCalendarDay, businessDateInTimezone, firstOfMonth } from '#lib/calendar/index.ts';
-import { formatStoreDate } from '#lib/calendar/store-instants.ts';
+import { addCalendarDay, businessDateInTimezone, firstOfMonth, formatBusinessMonth } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { DAY_MS, toIso } from '#lib/time.ts';
 import { datedMoneySql, hasStood, inDays } from '#lib/trade/field/dated-money-sql.ts';
 import { SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
@@ -15,11 +13,12 @@ import type { Row } from '../core/tables.ts';
 import { tellOfMissingGoals } from '../field/missing-goals.ts';
 import { displayName } from '../members/members.ts';
 import { FIELD_REPORTS } from '../reports/field-reports.ts';
-import { askedDays, type ReportScope } from '../reports/scope.ts';
+import { wholeScope } from '../reports/scope.ts';
 import { ROWS_COME_WITHIN_MS } from '../sales/awaited-rows.ts';
 import { tellLines } from './earlier-figures.ts';
 import { monthBegan } from './earlier-work.ts';
 import { type Gathered, gather } from './gathered.ts';
+import { changedLosses } from './read-losses.ts';
 
 const MONEY = {
   takings_cents: 'in "Van + collected"',
@@ -48,9 +47,7 @@ const BY_PERSON: Partial<Record<Figure, string>> = {
 
 /** Last month's, by figure and person, as its reports say them. */
 function readMonth(cloud: Cloud, store: Row<'stores'>, to: string): Map<string, number> {
-  const query = { from: firstOfMonth(to), to };
-  const days = askedDays({ cloud, query }, store);
-  const scope: ReportScope = { cloud, query, outlets: [days], holds: () => true };
+  const scope = wholeScope(cloud, store, firstOfMonth(to), to);
   const read = new Map<string, number>();
   const add = (figure: Figure, person: unknown, value: unknown) => {
     const key = `${figure} ${person}`;
@@ -64,8 +61,9 @@ function readMonth(cloud: Cloud, store: Row<'stores'>, to: string): Map<string, 
     add('booked_cents', agent_id, booked_cents);
   }
   for (const [figure, sql] of Object.entries(BY_PERSON))
-    for (const row of cloud.db.all<{ person: string | null; figure: number }>(sql, store.id, days.fromIso, days.toIso))
-      add(figure as Figure, row.person, row.figure);
+    for (const { fromIso, toIso } of scope.outlets)
+      for (const row of cloud.db.all<{ person: string | null; figure: number }>(sql, store.id, fromIso, toIso))
+        add(figure as Figure, row.person, row.figure);
   return read;
 }
 
@@ -89,10 +87,11 @@ interface Change {
 const isNews = ({ figure, by }: Change, _: number, all: Change[]): boolean =>
   by > 0 || (by < 0 && (figure === 'takings_cents' || all.some((other) => other.figure === figure && other.by > 0)));
 
-/** Call with each upload. */
-export function lookAtMonths(cloud: Cloud, store: Row<'stores'>): void {
-  const news = { kind: 'read_months', record_id: store.id, store_id: store.id, user_id: null };
-  if (!cloud.db.get('gathered_news', `${news.kind}:${store.id}`)) gather(cloud, news);
+/** Call with each upload: it may bring something for any outlet of the business. */
+export function lookAtMonths(cloud: Cloud, { merchant_id }: Row<'stores'>): void {
+  for (const { id } of cloud.db.where('stores', { merchant_id }))
+    if (!cloud.db.get('gathered_news', `read_months:${id}`))
+      gather(cloud, { kind: 'read_months', record_id: id, store_id: id, user_id: null });
 }
 
 const dayBefore = (date: string): string => addCalendarDay(firstOfMonth(date), -1);
@@ -131,7 +130,7 @@ export function tellOfReadMonths(cloud: Cloud, { store, news }: Gathered): void 
   }
   if (!isKept) tellOfMissingGoals(cloud, store, last);
   const lines = monthEnds.flatMap((monthEnd) => changesOf(cloud, store, monthEnd));
-  tellLines(cloud, store, null, lines);
+  tellLines(cloud, store, null, [...lines, ...changedLosses(cloud, store)]);
 }
 
 function changesOf(cloud: Cloud, store: Row<'stores'>, monthEnd: string): string[] {
@@ -145,9 +144,8 @@ function changesOf(cloud: Cloud, store: Row<'stores'>, monthEnd: string): string
     const [figure, person = ''] = key.split(' ');
     return { figure: figure as Figure, person, by: (now.get(key) ?? 0) - Number(before[key] ?? 0) };
   });
-  const [, ...month] = formatStoreDate(toIso(Date.parse(monthEnd) + DAY_MS / 2), store.timezone).split(' ');
   return [...Map.groupBy(changes.filter(isNews), ({ person }) => person)].map(([person, own]) => {
     const said = own.map(({ figure, by }) => textOf(figure, by, store)).join(', ');
-    return `Reports of ${month.join(' ')}, ${displayName(cloud, person)}: ${said}`;
+    return `Reports of ${formatBusinessMonth(monthEnd)}, ${displayName(cloud, person)}: ${said}`;
   });
 }

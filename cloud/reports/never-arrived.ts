@@ -190,9 +190,9 @@ function leftAsideOf(movements: Movement[], now: number): Missing[] {
   return missing;
 }
 
-/** What the ledger had before a movement has happened before that was heard. */
-const HEARD_AFTER = `SELECT max(created_at) FROM inventory_adjustments
-  WHERE rowid < (SELECT rowid FROM inventory_adjustments WHERE id = ?)`;
+/** What the ledger had before a movement has happened before that was heard. Among so many, one was new as it came. */
+const HEARD_AFTER = `SELECT max(created_at) FROM (SELECT created_at FROM inventory_adjustments
+  WHERE rowid < (SELECT rowid FROM inventory_adjustments WHERE id = ?) ORDER BY rowid DESC LIMIT 1000)`;
 
 /** A phone may say so weeks later. Nobody reads again of the month in which that would have been. */
 function noEarlierThanHeard(cloud: Cloud, { at, ...lost }: Missing): Missing {

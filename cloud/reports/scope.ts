@@ -81,6 +81,12 @@ export function askedDays({ cloud, query }: Pick<Call, 'cloud' | 'query'>, store
   return daysOf(store, first, last);
 }
 
+/** One outlet's days, for somebody who may see all of them. */
+export function wholeScope(cloud: Cloud, store: Row<'stores'>, from: string, to: string): ReportScope {
+  const query = { from, to };
+  return { cloud, query, outlets: [askedDays({ cloud, query }, store)], holds: () => true };
+}
+
 export function priorScope(scope: ReportScope): ReportScope {
   const { cloud, query } = scope;
   const outlets = scope.outlets.map((days) => {

@@ -242,6 +242,7 @@ test.each([
   ['has found them there', 50, 0, []],
   ['has missed a few', 40, 0, []],
   ['is explained by what was sent after them', 0, 50, []],
+  ['has missed half of them', 25, 0, [expect.stringMatching(/: 25 × [^\n]+, which a count has not found [^\n]+$/)]],
   [
     'has missed them',
     0,

@@ -13,7 +13,6 @@ import { pick } from '../core/input.ts';
 import { conflict, found, Refusal } from '../core/refusal.ts';
 import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
-import { withLossesTold } from '../messages/earlier-figures.ts';
 import { gather, renameNews } from '../messages/gathered.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
 import { tellOfVanChange } from './van-changes.ts';
@@ -302,17 +301,7 @@ export function giveWay(cloud: Cloud, known: Movement): void {
   // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
-  renameNews(cloud, ['earlier_losses', 'late_puts'], known.id, movement_id);
-}
-
-/**
- * Applies the change once: a movement whose id is known moves nothing more and is returned as it was stored.
- *
- * A place holds what its newest count found, and what has moved there since. Whoever counted has seen all that is older,
- * however late it arrives.
- */
-export function moveStock(cloud: Cloud, location: Location, movement: NewMovement): Movement {
-  return withLossesTold(cloud, balanceStoreId(cloud, location), movement, () => move(cloud, location, movement));
+  renameNews(cloud, ['late_puts'], known.id, movement_id);
 }
 
 /** No count asks for the goods of a withdrawn product. What was on its way as it was withdrawn is told with that. */
@@ -323,7 +312,13 @@ function noteComeTooLate(cloud: Cloud, store_id: string, moved: Movement): void 
   gather(cloud, { kind: 'withdrawn_goods', record_id: id, store_id, user_id: adjusted_by, at });
 }
 
-function move(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
+/**
+ * Applies the change once: a movement whose id is known moves nothing more and is returned as it was stored.
+ *
+ * A place holds what its newest count found, and what has moved there since. Whoever counted has seen all that is older,
+ * however late it arrives.
+ */
+export function moveStock(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
   const id = freeId(cloud, movement) ?? newSyncUuid();
   const known = movement.id ? cloud.db.get('inventory_adjustments', id) : undefined;
   if (known && isSame(cloud, known, movement)) {

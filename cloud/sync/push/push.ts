@@ -18,6 +18,7 @@ import { tellOfUnnamedPlaces } from '../../members/new-places.ts';
 import { EARLIER_DAYS } from '../../messages/earlier-days.ts';
 import { tellOfWorkByDay } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
+import { keepLosses } from '../../messages/read-losses.ts';
 import { lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
 import { tellOfCheapTerms } from '../../partners/cheap-terms.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
@@ -141,6 +142,7 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
   const { cloud, actor: caller } = call;
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
+  keepLosses(cloud, caller.store);
   const results =
     applyTogether(cloud, caller, operations) ?? operations.map((operation) => applyOperation(cloud, caller, operation));
   const { status } = caller.member;
