@@ -158,32 +158,48 @@ export const PUT_RIGHT = { calledOff: 'Order called off', changed: 'Order change
 export const isPutRight = ({ reason, adjusted_by }: Movement): boolean =>
   adjusted_by === null && Object.values(PUT_RIGHT).includes(reason ?? '');
 
-const COUNTED_SINCE = `SELECT * FROM inventory_adjustments
+/** Each with what it has found more than was on record. */
+const COUNTED_SINCE = `SELECT *, min(created_at) AS created_at, total(quantity_change) AS found FROM inventory_adjustments
   WHERE reference_type = 'count' AND product_id = ? AND store_id = ? AND COALESCE(location_id, ?) = ? AND created_at >= ?
-  ORDER BY created_at, rowid LIMIT 1`;
+  GROUP BY reference_id ORDER BY created_at, rowid`;
 
-/**
- * Call with what is older than the newest count. The correction belongs to the first one that has seen it, and bears its time, so the
- * next ones have seen it too.
- */
-function holdToCount(cloud: Cloud, location: Location, count: Count, movedAt: string): void {
-  const { product_id, created_at, found } = count;
-  if (isRetired(cloud, product_id)) return;
+/** By how much the place holds fewer than a count has found, with what has moved there since. */
+function offFrom(cloud: Cloud, location: Location, { product_id, created_at, found }: Count): number {
   const store_id = balanceStoreId(cloud, location);
   const since = cloud.db.number(MOVED_SINCE, product_id, store_id, floorId(store_id), location.id, created_at);
-  const quantity_change = withoutDust(found + since - stockAt(cloud, location, product_id));
+  return withoutDust(found + since - stockAt(cloud, location, product_id));
+}
+
+/** It bears the time of the count, so the next ones have seen it too. */
+function correctCount(cloud: Cloud, location: Location, count: Movement, quantity_change: number): void {
   if (quantity_change === 0) return;
-  const first = cloud.db.first<Movement>(COUNTED_SINCE, product_id, store_id, floorId(store_id), location.id, movedAt);
-  const cause = pick(first ?? count, [
-    'location_id',
-    'reason',
-    'adjusted_by',
-    'reference_type',
-    'reference_id',
-    'created_at',
-  ]);
+  const { product_id } = count;
+  const cause = pick(count, ['location_id', 'reason', 'adjusted_by', 'reference_type', 'reference_id', 'created_at']);
   const correction = { id: newSyncUuid(), product_id, quantity_change, adjustment_type: 'correction' };
   applyMovement(cloud, location, { ...cause, ...correction });
+}
+
+/**
+ * Call with what is older than the newest count. It explains what the counts since have missed, or found too many, and the rest
+ * belongs to the first one that has seen it. An `older` count stands for what no later one has missed: whoever says so
+ * afterwards takes no loss off another month.
+ */
+function holdToCount(cloud: Cloud, location: Location, count: Count, movedAt: string, older?: Count): void {
+  const { product_id } = count;
+  if (isRetired(cloud, product_id)) return;
+  if (older) correctCount(cloud, location, older, offFrom(cloud, location, older));
+  let left = offFrom(cloud, location, count);
+  if (left === 0) return;
+  const store_id = balanceStoreId(cloud, location);
+  const counts = cloud.db
+    .all<Count>(COUNTED_SINCE, product_id, store_id, floorId(store_id), location.id, movedAt)
+    .filter(({ reference_id }) => reference_id !== older?.reference_id);
+  for (const seen of counts) {
+    const explained = clamp(-seen.found, Math.min(0, left), Math.max(0, left));
+    correctCount(cloud, location, older ?? seen, explained);
+    left = withoutDust(left - explained);
+  }
+  correctCount(cloud, location, counts[0] ?? count, left);
 }
 
 /**
@@ -343,7 +359,9 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
     save(cloud, 'stock_counts', { location_id: location.id, product_id, movement_id: id, quantity: counted, heard_at });
     count = { ...moved, found: counted, heardAt: heard_at };
   }
-  if (count && created_at <= count.created_at) holdToCount(cloud, location, count, created_at);
+  const older =
+    counted !== undefined && count && count.id !== id ? { ...moved, found: counted, heardAt: null } : undefined;
+  if (count && created_at <= count.created_at) holdToCount(cloud, location, count, created_at, older);
   if (location.location_type === 'agent_bag') {
     const stock = stockAt(cloud, location, product_id);
     tellOfVanChange(cloud, location, { ...moved, quantity_change: withoutDust(stock - moved.quantity_before) }, stock);
