@@ -138,16 +138,16 @@ function unmetBetween({ legs, levels, isAskedFor }: Course, since: number, until
       }
       continue;
     }
-    const moments = [since, ...sent.map((leg) => leg.leftAt), ...came.flatMap((leg) => [leg.leftAt, leg.cameAt])];
+    const moments = [since, ...sent.map((leg) => leg.leftAt), ...came.map((leg) => leg.cameAt)];
     const times = [...new Set(moments)].filter((at) => at <= until).sort((a, b) => a - b);
     const nodes = new Map(times.map((at) => [at, network.node()]));
     for (const leg of sent) leaving.set(leg, nodes.get(leg.leftAt) ?? 0);
-    for (const leg of came) coming.set(leg, nodes.get(leg.leftAt) ?? 0);
+    // Nobody counts what is on the road.
+    for (const leg of came) coming.set(leg, nodes.get(leg.cameAt) ?? 1);
     times.forEach((from, index) => {
       const to = times[index + 1] ?? until;
       const held = lowestBetween(level, from, to);
-      const onRoad = sumBy(came, (leg) => (leg.leftAt <= from && leg.cameAt >= to ? leg.quantity : 0));
-      network.join(nodes.get(from) ?? 0, nodes.get(to) ?? 1, (met) => onRoad + (met(place, from, to) > 0 ? 0 : held));
+      network.join(nodes.get(from) ?? 0, nodes.get(to) ?? 1, (met) => (met(place, from, to) > 0 ? 0 : held));
     });
     network.join(0, nodes.get(since) ?? 0, () => Infinity);
   }

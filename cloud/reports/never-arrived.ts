@@ -143,9 +143,9 @@ function withoutReturned(legs: Leg[], counts: Movement[]): Leg[] {
   const left = new Map(legs.map((leg) => [leg, leg.quantity]));
   for (const leg of legs)
     for (const back of legs) {
-      const after = back.leftAt - leg.leftAt;
-      if (back.source !== leg.place || back.place !== leg.source || after <= 0 || after > HOUR_MS) continue;
-      if (counts.some(({ at }) => at > leg.leftAt && at < back.leftAt)) continue;
+      if (back.source !== leg.place || back.place !== leg.source || back.leftAt <= leg.leftAt) continue;
+      if (back.cameAt - leg.leftAt > HOUR_MS) continue;
+      if (counts.some(({ at }) => at > leg.leftAt && at < back.cameAt)) continue;
       const returned = Math.min(left.get(leg) ?? 0, left.get(back) ?? 0);
       for (const each of [leg, back]) left.set(each, (left.get(each) ?? 0) - returned);
     }
