@@ -33,3 +33,71 @@ test.each([
   expect(missing.map(({ quantity }) => quantity)).toEqual(lost);
   expect(new Set(missing.map(({ id }) => id)).size).toBe(lost.length);
 });
+
+interface Moved {
+  at: number;
+  source: string;
+  place: string;
+  quantity?: number;
+  hours?: number;
+}
+
+/** What people find missing of goods that went from place to place, each time with so many hours on the road. */
+function missingOf(moved: Moved[], counts: Course['counts']): number[] {
+  const levels = new Map(['floor', 'warehouse', 'aside'].map((place) => [place, [{ at: 0, left: 1000 }]]));
+  const legs = moved.map(({ at, source, place, quantity = 50, hours = 0 }, index) => {
+    const cameAt = at + hours * HOUR_MS + 1;
+    levels.get(source)?.push({ at, left: -quantity });
+    levels.get(place)?.push({ at: cameAt, left: quantity });
+    return { id: `leg ${index}`, quantity, sender: 'keeper', source, leftAt: at, place, cameAt };
+  });
+  for (const level of levels.values()) {
+    level.sort((a, b) => a.at - b.at);
+    for (let index = 1; index < level.length; index++)
+      (level[index] ?? { left: 0 }).left += level[index - 1]?.left ?? 0;
+  }
+  const now = Math.max(...counts.map(({ at }) => at)) + DAY_MS;
+  const course = { legs, levels, counts, isAskedFor: (place: string) => place === 'aside' };
+  return elsewhereAtCounts(course, now).map(({ quantity }) => quantity);
+}
+
+const days = (count: number) => Array.from({ length: count }, (_, day) => day * DAY_MS);
+const months = days(8 * 30).filter((_, day) => day % 30 === 0);
+
+test('goods that are on the road whenever one of their places is counted are missing', () => {
+  const counts = months.flatMap((at) => [
+    { place: 'floor', at: at + HOUR_MS },
+    { place: 'warehouse', at: at + 5 * HOUR_MS },
+  ]);
+  const moved = months.flatMap((at): Moved[] => [
+    { at: at + 2 * HOUR_MS, source: 'warehouse', place: 'floor' },
+    { at: at + 4 * HOUR_MS, source: 'floor', place: 'warehouse', hours: 2 },
+  ]);
+  expect(missingOf(moved, counts)).toEqual([50]);
+});
+
+test('goods that come for the market days of each week are not missing, on whichever days of the month people count', () => {
+  const counts = months.flatMap((at) => [
+    { place: 'floor', at },
+    { place: 'warehouse', at: at + 14 * DAY_MS },
+  ]);
+  const moved = days(8 * 30).flatMap((at, day): Moved[] => {
+    if (day % 7 === 4) return [{ at: at + HOUR_MS, source: 'warehouse', place: 'floor' }];
+    return day % 7 === 6 ? [{ at: at + HOUR_MS, source: 'floor', place: 'warehouse', quantity: 40 }] : [];
+  });
+  expect(missingOf(moved, counts)).toEqual([]);
+});
+
+test('goods that are set aside one by one before each count are missing as if they had gone at once', () => {
+  const counts = months.flatMap((at) => [
+    { place: 'floor', at: at + 10 * DAY_MS },
+    { place: 'aside', at: at + 20 * DAY_MS },
+  ]);
+  const oneByOne = (from: number, source: string, place: string): Moved[] =>
+    Array.from({ length: 80 }, (_, index) => ({ at: from + index * HOUR_MS, source, place, quantity: 1 }));
+  const moved = months.flatMap((at) => [
+    ...oneByOne(at, 'floor', 'aside'),
+    ...oneByOne(at + 11 * DAY_MS, 'aside', 'floor'),
+  ]);
+  expect(missingOf(moved, counts)).toEqual([80]);
+});

@@ -3,7 +3,6 @@
 
 import { createDice, type Dice } from '#lib/dice.ts';
 import { DAY_MS, HOUR_MS } from '#lib/time.ts';
-import { sumBy } from '#lib/values.ts';
 import { TOLERANCE } from '../sales/lines.ts';
 
 interface Count {
@@ -114,13 +113,19 @@ function lowestBetween(levels: readonly Level[], from: number, until: number): n
   return Math.max(0, lowest);
 }
 
+/** Of goods that somebody moves one by one, from place to place, the report would keep everybody waiting for minutes. */
+const MOST_LEGS = 400;
+
 /**
  * How much could have been there all the time though no count has found it, and with what it last moved. Goods get from one time
  * to the next where they lie, as long as nobody counts there, and from one place to another with what was sent.
  */
-function unmetBetween({ legs, levels, isAskedFor }: Course, since: number, until: number) {
+function unmetBetween({ legs, levels, counts, isAskedFor }: Course, since: number, until: number) {
   const network = new Network();
-  const moved = legs.filter(({ leftAt }) => leftAt > since && leftAt <= until);
+  const counted = metBy(counts);
+  const all = legs.filter(({ leftAt }) => leftAt > since && leftAt <= until);
+  const largest = new Set(all.toSorted((a, b) => b.quantity - a.quantity).slice(0, MOST_LEGS));
+  const moved = all.filter((leg) => largest.has(leg));
   const [leaving, coming] = [new Map<Leg, number>(), new Map<Leg, number>()];
   for (const [place, level] of levels) {
     const [sent, came] = [moved.filter((leg) => leg.source === place), moved.filter((leg) => leg.place === place)];
@@ -130,6 +135,8 @@ function unmetBetween({ legs, levels, isAskedFor }: Course, since: number, until
         const node = network.node();
         coming.set(leg, node);
         const stayUntil = (time: number, to: number) => {
+          // Nor would they have been there on other days.
+          if (counted(leg.source, leg.leftAt, time) > 3) return;
           const most = Math.min(leg.quantity, lowestBetween(level, leg.cameAt, time));
           network.join(node, to, (met) => (met(leg.source, leg.leftAt, time) < 2 ? most : 0));
         };
@@ -178,6 +185,17 @@ function onOtherDays(counts: readonly Count[], since: number, until: number, dic
   );
 }
 
+const SHIFTS = 28;
+/** Whoever goes by the counts is met on half of the days at least, where goods go out and back in a rhythm of their own. */
+const BY_RHYTHM = 0.75;
+
+/** The whole plan of counts so much later: what falls behind the end stands at the beginning. */
+function shifted(counts: readonly Count[], since: number, until: number, share: number): Count[] {
+  const days = Math.ceil((until - since) / DAY_MS);
+  const by = Math.round(days * share) * DAY_MS;
+  return counts.map((count) => ({ ...count, at: since + ((count.at - since + by) % (days * DAY_MS)) }));
+}
+
 /** As far back as it takes to be sure: of a few counts, or of many. */
 const LAST_COUNTS = [6, 12, 24];
 
@@ -193,8 +211,11 @@ function unmetUntil(course: Course, until: number) {
     const uncounted = found.last ? unmetBy((place) => (places.has(place) ? Infinity : 0)).quantity : 0;
     const quantity = found.quantity - uncounted;
     if (!found.last || quantity <= TOLERANCE) return null;
-    const isMetOnOtherDays = (trial: number) =>
-      unmetBy(metBy(onOtherDays(lately, since, until, createDice(trial)))).quantity - uncounted <= quantity / 2;
+    const isMet = (on: Count[]) => unmetBy(metBy(on)).quantity - uncounted <= quantity / 2;
+    const shifts = Array.from({ length: SHIFTS }, (_, index) => (index + 1) / (SHIFTS + 1));
+    const unmet = shifts.filter((share) => !isMet(shifted(lately, since, until, share)));
+    if (unmet.length > SHIFTS * BY_RHYTHM) return null;
+    const isMetOnOtherDays = (trial: number) => isMet(onOtherDays(lately, since, until, createDice(trial)));
     let [trial, escaped] = [0, 0];
     for (; trial < TRIALS && escaped <= BY_CHANCE; trial++) if (!isMetOnOtherDays(trial)) escaped++;
     if (escaped <= BY_CHANCE) return { quantity, id: found.last.id };
@@ -203,8 +224,27 @@ function unmetUntil(course: Course, until: number) {
   return null;
 }
 
+/** What goes to and fro between two places while nobody counts is as good as one way there and one back. */
+function joined(legs: readonly Leg[], counts: readonly Count[]): Leg[] {
+  const all: Leg[] = [];
+  let [pair, counted, own] = ['', Infinity, new Map<string | null, number>()];
+  for (const leg of legs) {
+    const places = [leg.source, leg.place].sort().join();
+    if (places !== pair || leg.cameAt >= counted) {
+      [pair, own] = [places, new Map()];
+      counted = counts.find(({ at }) => at >= leg.leftAt)?.at ?? Infinity;
+    }
+    const index = own.get(leg.place) ?? all.length;
+    const { leftAt = leg.leftAt, quantity = 0 } = all[index] ?? {};
+    all[index] = { ...leg, leftAt, quantity: quantity + leg.quantity };
+    own.set(leg.place, index);
+  }
+  return all;
+}
+
 /** Since which count it was sure, too. What has come on top of the first is missing since it did. */
-export function elsewhereAtCounts(course: Course, now: number): Missing[] {
+export function elsewhereAtCounts({ legs, ...others }: Course, now: number): Missing[] {
+  const course = { ...others, legs: joined(legs, others.counts) };
   const missing: Missing[] = [];
   let [found, at] = [unmetUntil(course, now), course.counts.at(-1)?.at ?? now];
   let still = found?.quantity ?? 0;

@@ -819,3 +819,32 @@ test.each([
   await manager.push(...(isFirst ? [] : [product]));
   expect(await cloud.rows('inventory', { store_id: manager.storeId, product_id })).toMatchObject([{ quantity: -3 }]);
 });
+
+test.each([
+  ['has found as few', 'sale hers his', 50, []],
+  ['has found as few', 'his hers sale', 50, []],
+  ['has found as few', 'his sale hers', 50, []],
+  ['says that none are missing', 'his hers', 0, [50]],
+  ['says that none are missing', 'hers his', 0, [50]],
+])('two people count a shelf, of whom the other %s: heard as %s', async (_, heard, gone, missed) => {
+  const isSold = heard.includes('sale');
+  const held = await stock();
+  const [soldAt, first] = [ago(0), ago(-0.5)];
+  await pass(1);
+  const [later, hersIsFirst] = [ago(0), isSold];
+  await pass(1);
+  keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+  const counted = (counted_quantity: number, counted_at: string) =>
+    movement(counted_quantity - held, {
+      reference_type: 'count',
+      reference_id: newSyncUuid(),
+      metadata: { counted_quantity, counted_at },
+    });
+  const send: Record<string, () => Promise<unknown>> = {
+    sale: () => cashier.push(sale('sold', 50, { created_at: soldAt }), ofSale('sold', -50, { timestamp: soldAt })),
+    his: () => manager.push(counted(held - 50, hersIsFirst ? later : first)),
+    hers: () => keeper.push(counted(held - gone, hersIsFirst ? first : later)),
+  };
+  for (const each of heard.split(' ')) await send[each]?.();
+  expect([await stock(), await lost()]).toEqual([held - gone, missed]);
+});
