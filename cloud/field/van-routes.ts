@@ -14,6 +14,7 @@ import { holdsStock, settleFieldStock } from '../members/field-stock.ts';
 import { displayName } from '../members/members.ts';
 import { createVanInventory, type Location, requireLocation } from '../stock/locations.ts';
 import { assertEnoughStock, moveStock } from '../stock/movements.ts';
+import { isSentTo } from '../stock/shipments.ts';
 import { vanCalls } from './calls.ts';
 import { atFieldOutlet, fieldActorOf } from './visits.ts';
 
@@ -141,6 +142,8 @@ export const vanRoutes = described(vanCalls, {
     const [, van] = namedVan(call);
     if (van.assigned_user_id) throw conflict('A Sales Rep uses this Van Inventory.', 'FIELD_STOCK_IN_USE');
     assertEmpty(call.cloud, van);
+    if (isSentTo(call.cloud, van.id))
+      throw conflict('Goods are on their way to this Van Inventory.', 'FIELD_STOCK_NOT_EMPTY');
     remove(call.cloud, 'inventory_locations', { id: van.id });
     return { data: { id: van.id } };
   }),

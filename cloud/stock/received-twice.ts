@@ -3,13 +3,13 @@
 
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
+import { HOUR_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, membershipOf } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { sendMessage } from '../messages/send.ts';
-import { linesOf } from './shipments.ts';
+import { linesOf, WITHOUT_PAPER } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
 type Transfer = Row<'transfers'>;
@@ -33,9 +33,15 @@ function compareGoods(cloud: Cloud, one: Shipment, other: Shipment) {
   return { isShared: shared.length > 0, isSame: isSame && shared.every(([id, size]) => others.get(id) === size) };
 }
 
-/** The same goods, or the same paper over some of them: one of the two may have counted otherwise. */
+/** Null of a delivery that came without a paper. People write "WB-7", "wb 7" or "7". */
+const paperOf = ({ reference_number }: Consignment): string | null =>
+  reference_number.startsWith(WITHOUT_PAPER) ? null : reference_number.replace(/\D/g, '');
+
+/** The same goods, or the same paper over some of them: one of the two may have counted otherwise. A baker brings the same each day. */
 function isAlike(cloud: Cloud, one: Consignment, other: Consignment): boolean {
   const { isSame, isShared } = compareGoods(cloud, one, other);
+  const [paper, others] = [paperOf(one), paperOf(other)];
+  if (paper !== null && others !== null && paper !== others) return false;
   return isSame || (isShared && one.reference_number === other.reference_number);
 }
 
@@ -74,7 +80,7 @@ function tellLeaders(cloud: Cloud, { store, userId }: Pick<Actor, 'store' | 'use
 export function tellIfReceivedTwice(cloud: Cloud, actor: Actor, consignment: Consignment): void {
   const { id, supplier_id, destination_location_id } = consignment;
   if (!supplier_id) return;
-  const since = toIso(cloud.now() - DAY_MS);
+  const since = toIso(cloud.now() - 12 * HOUR_MS);
   const earlier = cloud.db
     .where('consignments', { store_id: actor.store.id, supplier_id, destination_location_id, status: 'received' })
     .filter((other) => other.id !== id && String(other.received_at) >= since)
@@ -91,10 +97,10 @@ export function tellIfReceivedTwice(cloud: Cloud, actor: Actor, consignment: Con
   });
 }
 
-/** Call once a transfer's goods have arrived for the first time. Shelves are filled often, so only the last hour counts. */
+/** Call once a transfer's goods have arrived for the first time. Shelves are filled often, so only the last half hour counts. */
 export function tellIfMovedTwice(cloud: Cloud, transfer: Transfer, userId: string): void {
   const { id, source_location_id, destination_location_id, destination_store_id } = transfer;
-  const since = toIso(cloud.now() - HOUR_MS);
+  const since = toIso(cloud.now() - HOUR_MS / 2);
   const earlier = cloud.db
     .where('transfers', { source_location_id, destination_location_id, status: 'received' })
     .filter((other) => other.id !== id && other.updated_at >= since)

@@ -14,6 +14,9 @@ import { type Actor, can } from '../members/access.ts';
 import type { Location } from './locations.ts';
 import { assertEnoughStock, knownMovement, moveStock, requireProduct } from './movements.ts';
 
+/** The cloud numbers deliveries itself that came without a paper. */
+export const WITHOUT_PAPER = 'CN-';
+
 export const linesOf = (cloud: Cloud, shipmentId: string): Row<'shipment_lines'>[] =>
   cloud.db.where('shipment_lines', { shipment_id: shipmentId });
 
@@ -87,3 +90,8 @@ export function moveLines(
   });
   return { success: true, adjustments };
 }
+
+/** A place that is gone could never receive what is ordered for it, or on its way there. */
+export const isSentTo = (cloud: Cloud, destination_location_id: string): boolean =>
+  cloud.db.find('transfers', { destination_location_id, status: 'shipped' }) !== undefined ||
+  cloud.db.find('consignments', { destination_location_id, status: 'ordered' }) !== undefined;

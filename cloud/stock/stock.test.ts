@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { MINUTE_MS } from '#lib/time.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoMemberId, demoProductId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
 import { operation, RICE } from '../testing/operations.ts';
 import { floorId } from './locations.ts';
@@ -35,6 +36,7 @@ test.each([
   ['the same goods by a colleague', 'abena', {}, 2, true],
   ['the same paper, counted otherwise by a colleague', 'abena', { reference_number: 'WB-7' }, 1, true],
   ['other goods by a colleague', 'abena', {}, 1, false],
+  ['the same goods by a colleague, with another paper', 'abena', { reference_number: 'WB-8' }, 2, false],
   ['the same goods by the same person', 'kwabena', {}, 2, false],
 ] as const)('a delivery is received twice: %s', async (_, who, paper, quantity, isTold) => {
   const [{ id: supplier_id }] = await cloud.rows('suppliers', { merchant_id: DEMO_BUSINESS.id });
@@ -50,10 +52,11 @@ test.each([
 });
 
 test.each([
-  ['a colleague', 'abena', 2, true],
-  ['a colleague, but others', 'abena', 1, false],
-  ['the same person', 'kwabena', 2, false],
-] as const)('the same goods are moved again by %s', async (_, who, quantity, isTold) => {
+  ['a colleague', 'abena', 2, 0, true],
+  ['a colleague, but others', 'abena', 1, 0, false],
+  ['a colleague, once those have been sold', 'abena', 2, 40, false],
+  ['the same person', 'kwabena', 2, 0, false],
+] as const)('the same goods are moved again by %s', async (_, who, quantity, minutes, isTold) => {
   const [floor] = await cloud.rows('inventory_locations', { store_id: adum.id, code: 'floor' });
   async function move(till: Awaited<ReturnType<typeof cloud.signIn>>, quantity: number) {
     const places = { source_location_id: warehouseId, destination_location_id: floor.id };
@@ -62,9 +65,24 @@ test.each([
     for (const step of ['ship', 'receive', 'receive']) await till.succeed('POST', `/transfers/${id}/${step}`, {});
   }
   await move(await cloud.signIn('kwabena'), 2);
+  await cloud.advanceClock(minutes * MINUTE_MS);
   await move(await cloud.signIn(who), quantity);
   const told = await cloud.rows('messages', { type: 'moved_twice' });
   expect(told.map(({ body }) => body)).toEqual(isTold ? [expect.stringContaining('Kwabena Owusu, ')] : []);
+});
+
+test.each([
+  ['transfer', { quantity: 1 }],
+  ['consignment', { quantity_ordered: 1 }],
+])('a van stays as long as a %s is on its way to it', async (kind, line) => {
+  const till = await cloud.signIn('kwabena');
+  const vans = `/stores/${till.storeId}/field-stock`;
+  const destination_location_id = (await till.succeed('POST', vans, { name: 'Second van' })).data.id;
+  const items = [{ product_id: RICE, ...line }];
+  const { id } = await till.succeed('POST', `/${kind}s`, { destination_location_id, items });
+  if (kind === 'transfer') await till.succeed('POST', `/transfers/${id}/ship`);
+  expect((await till.call('DELETE', `${vans}/${destination_location_id}`)).body.code).toBe('FIELD_STOCK_NOT_EMPTY');
+  await till.succeed('POST', `/${kind}s/${id}/receive`);
 });
 
 test('whoever may not see costs sets none by a delivery', async () => {
