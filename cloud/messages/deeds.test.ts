@@ -431,3 +431,20 @@ test("whoever is said to have paid an order with a customer's store credit reads
   expect(await cashier.push(operation('use_credit_allocations', spent))).toMatchObject([{ success: true }]);
   expect(await readBy(rep, 'named_sales')).toEqual([expect.stringContaining("₵160.00 of Akua Donkor's store credit")]);
 });
+
+test("a return that is kept out by a colleague's order under its id is read about, and nothing that waits for its author", async () => {
+  const { deviceId } = cashier;
+  await cloud.signIn('kwabena', 'adum', deviceId);
+  const cod_delivery_override = { reason: 'Pays tomorrow', decided_by: manager.userId };
+  const letGo = change('order', { fulfillment_status: 'delivered', metadata: { cod_delivery_override } });
+  const order = sale('order', 5, { ...AKUA, ...AT_DOOR });
+  expect(await areTaken(cashier, sale('sold', 5), order, letGo)).toEqual([true, true, false]);
+  expect(await areTaken(await cloud.signIn('kwabena', 'adum', deviceId), letGo)).toEqual([true]);
+  await rep.push(sale('back', 1, AT_DOOR));
+  expect(await areTaken(manager, returnOf('sold', 2, { id: 'back' }))).toEqual([false]);
+  await pass(48);
+  await cashier.push();
+  expect(await readBy(await cloud.signIn('abena'), 'kept_out')).toEqual([
+    expect.stringMatching(/\n\n[^\n]+: return #sold, ₵64.00$/i),
+  ]);
+});

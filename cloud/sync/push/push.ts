@@ -153,8 +153,8 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
     const { success, retriable, code } = results[index] ?? {};
     if (!handler || success || retriable) return;
     const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
-    noteKeptOut(authored);
     const isDenied = code === 'PERMISSION_DENIED';
+    noteKeptOut(authored, isDenied);
     if (!isDenied && code !== 'fulfillment_superseded') return;
     if (isDenied) {
       sendStanding(call, operation);

@@ -12,7 +12,7 @@ import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
-import { type Actor, can, membershipOf } from '../../members/access.ts';
+import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName, isReadAbout, leadersOf } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
@@ -40,7 +40,8 @@ function entryOf(authored: AuthoredOperation): JsonRecord {
   const sent = sentRowOf(authored);
   if (entityType !== 'credit_transactions' && entityType !== 'transactions') return sent;
   const known = cloud.db.get(entityType, rowIdOf({ ...authored, payload: sent }));
-  return known?.store_id === authored.actor.store.id ? { ...sent, ...known } : sent;
+  const isOther = known?.store_id !== authored.actor.store.id || (isReturn(sent) && !isReturn(known));
+  return isOther ? sent : { ...sent, ...known };
 }
 
 function tradeOf(authored: AuthoredOperation): string | null {
@@ -178,41 +179,51 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
   });
 }
 
-const OF_PEOPLE = ['transactions', 'credit_transactions', 'customers', 'agent_visits', 'agent_duty_sessions'] as const;
+/** A return stands among the sales, whose ids it may not have. */
+const KEPT_OUT: Record<string, (cloud: Cloud, id: string) => { store_id: string } | undefined> = {
+  transactions: ({ db }, id) => db.get('transactions', id),
+  returns: ({ db }, id) => db.find('sale_returns', { id }),
+  credit_transactions: ({ db }, id) => db.get('credit_transactions', id),
+  customers: ({ db }, id) => db.get('customers', id),
+  agent_visits: ({ db }, id) => db.get('agent_visits', id),
+  agent_duty_sessions: ({ db }, id) => db.get('agent_duty_sessions', id),
+};
 
-const outletOf = (cloud: Cloud, table: string, id: string | null): string | null | undefined =>
-  OF_PEOPLE.find((name) => name === table) && cloud.db.get(table as (typeof OF_PEOPLE)[number], id)?.store_id;
+const TRADE = ['transactions', 'credit_transactions'];
 
 /**
- * Call with what was refused for good. What was sold or paid has changed hands all the same, and no drawer is expected to hold it:
- * anybody who can read what waits on a till could have sent something else under its id.
+ * Call with what was refused for good. What was sold, paid or taken back has changed hands all the same, and no drawer knows of
+ * it: anybody who can read what waits on a till could have sent something else under its id. What its sender may not do waits
+ * for its author.
  */
-export function noteKeptOut(authored: AuthoredOperation): void {
+export function noteKeptOut(authored: AuthoredOperation, isDenied: boolean): void {
   const { cloud, actor, entityType } = authored;
+  const store_id = actor.store.id;
   const sent = sentRowOf(authored);
-  const id = sentIdOf(authored, sent);
-  if (!id) return;
-  const standsAt = outletOf(cloud, entityType, id);
-  const maySell = SALE_RIGHTS.some((right) => can(actor, right));
-  const isTrade = maySell && tradeOf(authored) !== null && !isReturn(sent) && !isVoided(sent);
-  const work = standsAt === actor.store.id || !(standsAt || isTrade) ? null : workOf(authored);
+  const [id, isBack] = [sentIdOf(authored, sent), isReturn(sent)];
+  const kind = isBack ? 'returns' : entityType;
+  const standing = id && KEPT_OUT[kind]?.(cloud, id);
+  if (!id || !KEPT_OUT[kind] || isVoided(sent) || (standing && standing.store_id === store_id)) return;
+  const hasOther = standing || (isBack && cloud.db.get('sales', id) !== undefined);
+  const isTrade = !isDenied && !isBack && TRADE.includes(entityType) && tradeOf(authored) !== null;
+  const work = hasOther || isTrade ? workOf(authored) : null;
   if (!work) return;
-  const news = { kind: 'kept_out', record_id: `${actor.store.id}:${entityType}:${id}`, store_id: actor.store.id };
-  gather(cloud, { ...news, user_id: actor.userId, at: work.at, words: work.line });
+  const news = { kind: 'kept_out', record_id: `${store_id}:${kind}:${id}`, store_id, user_id: actor.userId };
+  gather(cloud, { ...news, at: work.at, words: work.line });
 }
 
 /** Some of it may have been sent again since. */
 export function tellOfKeptOut(cloud: Cloud, { store, by, news }: Gathered): void {
   for (const { record_id, at, words } of news) {
-    const [, table = '', ...id] = record_id.split(':');
-    if (outletOf(cloud, table, id.join(':')) === store.id) continue;
+    const [, kind = '', ...id] = record_id.split(':');
+    if (KEPT_OUT[kind]?.(cloud, id.join(':'))?.store_id === store.id) continue;
     const name = displayName(cloud, by);
     const deed = {
       store_id: store.id,
       by,
       type: 'kept_out',
       subject: `Not saved: work of ${name}`,
-      body: `These could not be saved, and are in no report. Cash of such sales and payments comes on top of "Cash to count", and what was sold on account is still owed. They wait under Review on the device of ${name}.`,
+      body: `These could not be saved, and are in no report. Cash of such sales and payments comes on top of "Cash to count", that of returns comes off it, and what was sold on account is still owed. Ask ${name} about them.`,
       at,
       line: words ?? '',
     };
