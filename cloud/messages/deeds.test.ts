@@ -382,6 +382,16 @@ test.each([
   expect(await readBy(owner)).toEqual(isTaken ? told.map((line) => expect.stringMatching(line)) : []);
 });
 
+test.each([
+  ['an id that begins like its', 'aaaaaaaa-2', {}],
+  ['its number as the reference', 'bbbbbbbb-2', { payment_ref: 'AAAAAAAA' }],
+])('whoever reads of a sale is not led to another one, for %s', async (_, id, said) => {
+  await rep.push(sale('aaaaaaaa-1', 5, { cashier_id: rep.userId }));
+  const colleague = await cloud.signIn('akosua', 'adum', rep.deviceId);
+  await colleague.push(sale(id, 10, { cashier_id: rep.userId, ...said }));
+  expect(await readBy(rep)).toEqual([expect.stringContaining('#AAAAAAAA (one of several with this number), ₵320.00')]);
+});
+
 test('nobody reads of a colleague who has taken over an order and calls it off before their till knows who sold it', async () => {
   await cashier.push(sale('order', 5, { ...LATER, metadata: { ...LATER.metadata, cashier_id: cashier.userId } }));
   const assignedTo = manager.userId;

@@ -9,7 +9,6 @@ import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
 import { isOnTerminalSlip, type Movement as Moved } from '#lib/trade/money/movements.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
@@ -19,6 +18,7 @@ import { changedBy } from '../sales/lost-money.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
 import { countedUntilMs, isOfCountedDay } from './earlier-work.ts';
 import { gather, type News } from './gathered.ts';
+import { saleNumber } from './sale-number.ts';
 import { tellOf } from './send.ts';
 
 /** What there is to say of the news of one kind and day. */
@@ -151,9 +151,7 @@ export const pricesInWords: InWords = (cloud, sent, currency) => {
   const lessOf = ({ record_id }: News, is_old: 0 | 1) => Math.round(cloud.db.number(LESS, record_id, is_old));
   const cheap = sent.flatMap((sale) => {
     const cents = lessOf(sale, 0);
-    return cents > 0
-      ? [`sale #${orderNumber(sale.record_id, null)}, ${formatCurrency(cents, currency)} too cheap`]
-      : [];
+    return cents > 0 ? [`sale ${saleNumber(cloud, sale.record_id)}, ${formatCurrency(cents, currency)} too cheap`] : [];
   });
   const old = sumBy(sent, (sale) => lessOf(sale, 1));
   return old > 0 ? [...cheap, `sold at old prices, which were ${formatCurrency(old, currency)} lower`] : cheap;

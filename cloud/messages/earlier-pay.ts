@@ -4,7 +4,6 @@ import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { CALLED_OFF, calledOffAt } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import type { WordGroup } from '#lib/trade/word-group.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -16,6 +15,7 @@ import type { InWords } from './earlier-figures.ts';
 import { type DatedWork, monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
 import { gather } from './gathered.ts';
 import { isReadMonth } from './read-months.ts';
+import { saleNumber } from './sale-number.ts';
 
 /** What Sales Reps are paid by, as lines tell of several. */
 const PAID_BY = {
@@ -74,7 +74,7 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
   const [what, time] = (after && changeOf(cloud, before, after)) || [];
   if (!after || !what) return;
   const amount = formatCurrency(after.total_cents, actor.store.currency_code);
-  const inWords = () => `${what} #${orderNumber(after.id, null)}, ${amount}`;
+  const inWords = () => `${what} ${saleNumber(cloud, after.id)}, ${amount}`;
   const takesOff = what !== 'delivery';
   tellOfEarlierPay(cloud, actor, { paidBy: 'order', id: after.id, time: firstText(time), inWords, takesOff });
 }

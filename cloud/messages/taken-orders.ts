@@ -3,12 +3,12 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, can } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { tellOfEarlierOrder } from './earlier-pay.ts';
+import { saleNumber } from './sale-number.ts';
 import { tellOf } from './send.ts';
 
 /** Call once an order has changed. `before` is the order as it stood. */
@@ -27,7 +27,7 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
   const isCut = after.visit_id !== null && after.short_supply_goods_cents > before.short_supply_goods_cents;
   if (!isCalledOff && !isCut && after.cashier_id === before.cashier_id) return;
   const how = isCalledOff ? 'called off' : isCut ? 'packed short' : 'taken over';
-  tellAsTaken(cloud, store, { ...orderOf(before), by: userId, of: before.cashier_id, how });
+  tellAsTaken(cloud, store, { ...orderOf(cloud, before), by: userId, of: before.cashier_id, how });
 }
 
 /** A phone names the visit as it delivers, so two have said that they did, or one of them was never there. */
@@ -37,10 +37,13 @@ function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, before: Row
   const of = cloud.db.get('sale_tenders', before.id)?.delivered_by ?? before.cashier_id;
   const customer = cloud.db.get('customers', before.customer_id)?.name ?? 'a customer';
   const how = `put on a visit to ${customer}`;
-  if (of !== userId) tellAsTaken(cloud, store, { ...orderOf(before), by: userId, of, how });
+  if (of !== userId) tellAsTaken(cloud, store, { ...orderOf(cloud, before), by: userId, of, how });
 }
 
-export const orderOf = ({ id, total_cents: cents }: Row<'sales'>) => ({ what: `#${orderNumber(id, null)}`, cents });
+export const orderOf = (cloud: Cloud, { id, total_cents: cents }: Row<'sales'>) => ({
+  what: saleNumber(cloud, id),
+  cents,
+});
 
 interface Taken {
   by: string | null;

@@ -6,12 +6,12 @@ import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { displayName, isReadAbout } from '../members/members.ts';
+import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROUNDING_CENTS } from './lines.ts';
 
@@ -104,7 +104,7 @@ export function tellOfLost(
     subject: `Money no longer expected after a change by ${name}`,
     body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
     at: cloud.nowIso(),
-    line: `${amount} of sale #${orderNumber(saleId, sale.payment_ref)}`,
+    line: `${amount} of sale ${saleNumber(cloud, saleId, sale.payment_ref)}`,
   };
   tellOf(cloud, deed, readers);
 }

@@ -2,12 +2,12 @@
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { displayName, leadersOf } from '../members/members.ts';
+import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 
 interface Again {
@@ -57,7 +57,7 @@ function tellOfWrittenOff(cloud: Cloud, before: Row<'transactions'>, after: Row<
       subject: `Cash written off by ${displayName(cloud, cloud.userId)}`,
       body: 'Two tills had paid out this cash, or been paid it, for one and the same thing. It is now said to be gone, or never to have come in. Please see whether that is right.',
       at: cloud.nowIso(),
-      line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(before.payment_ref ?? before.id, null)}, ${byCustomer ? 'paid by the customer' : `handed out by ${displayName(cloud, before.cashier_id)}`}`,
+      line: `${formatCurrency(cents, store.currency_code)} of sale ${saleNumber(cloud, before.payment_ref ?? before.id)}, ${byCustomer ? 'paid by the customer' : `handed out by ${displayName(cloud, before.cashier_id)}`}`,
     };
     tellOf(cloud, deed, leadersOf(cloud, store.id));
   }

@@ -3,13 +3,13 @@
 import { quantityText } from '#lib/quantity.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, asRecords, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { displayName } from '../members/members.ts';
+import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
@@ -117,6 +117,6 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_go
     subject: `Missing, but in stock: orders packed by ${name}`,
     body: `${name} packed these orders without some of their goods, and their customers don't pay for those. By the stock record there were enough. Please count them: the record is wrong, or somebody has them.`,
     at,
-    line: `order #${orderNumber(id, null)}, ${goods.join(', ')}`,
+    line: `order ${saleNumber(cloud, id)}, ${goods.join(', ')}`,
   });
 }

@@ -5,7 +5,6 @@ import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { isAtOrPast, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -14,6 +13,7 @@ import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
+import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { soldOf, TOLERANCE } from './lines.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -149,7 +149,7 @@ function tellOfTaken(
   const place = sale ?? cloud.db.find('inventory_adjustments', { reference_id: sale_id });
   const store = cloud.db.get('stores', place?.store_id);
   if (!store) return;
-  const number = `#${orderNumber(sale_id, null)}`;
+  const number = `${saleNumber(cloud, sale_id)}`;
   const isOrder = sale !== undefined && !isTakenHome(cloud, sale_id);
   const tooMuch = goodsOf(cloud, sale_id);
   const reason = !sale

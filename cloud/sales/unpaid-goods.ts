@@ -8,7 +8,6 @@ import { bookMoney } from '#lib/trade/money/money-book.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { isWalkInSql } from '#lib/trade/people/walk-in.ts';
 import { sumBy } from '#lib/values.ts';
@@ -17,6 +16,7 @@ import type { Row } from '../core/tables.ts';
 import { rowsOfVoid } from '../customers/ledger.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
+import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { costliestOf, linesOf, ROUNDING_CENTS } from './lines.ts';
 import { changedBy } from './lost-money.ts';
@@ -98,7 +98,7 @@ export function tellOfUnpaidGoods(cloud: Cloud, { store, by, news }: Gathered): 
       subject: `Sales by ${displayName(cloud, by)} that brought too little`,
       body: 'The customers of these sales have more goods, or more money back, than was paid for and than anybody owes. Please see what became of the money, and ask whoever sold or handed out the goods.',
       at: sale?.created_at ?? null,
-      line: `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(id, null)}${customer ? ` to ${customer}` : ''}`,
+      line: `${formatCurrency(cents, store.currency_code)} of sale ${saleNumber(cloud, id)}${customer ? ` to ${customer}` : ''}`,
     };
     tellOf(cloud, deed, leadersOf(cloud, store.id));
   }

@@ -1,11 +1,11 @@
 import { formatCurrency } from '#lib/money.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { retireProduct } from '../catalog/products.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { remove } from '../core/rows.ts';
 import { removeCustomer } from '../customers/customers.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
+import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { recountPurchases } from '../sales/transactions.ts';
 
@@ -34,7 +34,7 @@ function tellOfRemovedSale(cloud: Cloud, actor: Actor, id: string): void {
     subject: 'Sales of sample goods were deleted',
     body: `${displayName(cloud, actor.userId)} has cleared the sample data, and these sales with it. They count nowhere any more. If real goods were sold as samples, the drawer holds their cash all the same.`,
     at: sale.created_at,
-    line: `#${orderNumber(id, sale.payment_ref)}, ${amount}`,
+    line: `${saleNumber(cloud, id, sale.payment_ref)}, ${amount}`,
   });
 }
 

@@ -1,6 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
 import { pick } from '../../core/input.ts';
@@ -19,6 +18,7 @@ import {
 } from '../../field/visits.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
+import { saleNumber } from '../../messages/sale-number.ts';
 import { noteUnseenRemoval, tellOfUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
   type AuthoredOperation,
@@ -95,7 +95,7 @@ function linkEarlierWork({ cloud, actor }: AuthoredOperation, visit: Row<'agent_
     tellOfEarlierWork(cloud, actor, { time, inWords });
   }
   for (const { id, created_at: time, payment_ref } of sales) {
-    const inWords = () => `order #${orderNumber(id, payment_ref)}`;
+    const inWords = () => `order ${saleNumber(cloud, id, payment_ref)}`;
     tellOfEarlierPay(cloud, actor, { paidBy: 'order', id, time, inWords });
   }
 }

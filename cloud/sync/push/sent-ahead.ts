@@ -6,7 +6,6 @@ import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -15,6 +14,7 @@ import { survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { visitText } from '../../field/visits.ts';
 import { leadersOf } from '../../members/members.ts';
+import { saleNumber } from '../../messages/sale-number.ts';
 import { withPhone } from '../../messages/send.ts';
 import { orderOf, tellAsTaken } from '../../messages/taken-orders.ts';
 import { quantitiesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from '../../sales/lines.ts';
@@ -79,7 +79,7 @@ function refundAhead(
   const isPaid = refundedCents(first, IN_CASH) - refundedCents(sent, IN_CASH) > ROUNDING_CENTS;
   if (!isPaid && hasSameGoods(authored, id)) return undefined;
   const how = isPaid ? 'sent before as paid out in cash' : 'sent before with other goods';
-  return { by: null, what: `${what} #${orderNumber(id, null)}`, cents: Math.abs(total_cents), how };
+  return { by: null, what: `${what} ${saleNumber(authored.cloud, id)}`, cents: Math.abs(total_cents), how };
 }
 
 function repsWork<T extends { agent_user_id: string }>(
@@ -110,7 +110,7 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
       return refundAhead(authored, first, 'void', [backOf(first), backOf(sent)]);
     }
     if (!first || !sale || seller !== actor.userId) return undefined;
-    const said = orderOf(sale);
+    const said = orderOf(cloud, sale);
     // Where it was booked stays, though an order may have been handed on since.
     const visit = visitOfOthers(authored, sale.visit_id, sent);
     if (visit) return { ...said, by: visit.agent_user_id, how: ON_OWN_VISIT };
@@ -187,20 +187,22 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
   },
 };
 
-/** Whichever row of the upload names it, the record stands last there. */
-const FIRST_SENDER = `SELECT sent_by FROM saved_answers WHERE substr(record_id, -length(?1) - 1) = ':' || ?1
-  ORDER BY rowid LIMIT 1`;
+const SENDERS = `SELECT sent_by FROM saved_answers
+  WHERE substr(record_id, -length(?1) - 1) = ':' || ?1 AND instr(record_id, ':' || ?2 || ':') ORDER BY rowid`;
 
 /** Call before a row is saved that may have come before, or where its author may not change what stands there. */
 export function findSentAhead(authored: AuthoredOperation): Ahead | undefined {
-  const { cloud, entityType, kind, id: operationId } = authored;
+  const { cloud, actor, entityType, kind, id: operationId } = authored;
   const row = sentRowOf(authored);
   const isMovement = entityType === 'inventory';
-  // A void changes its sale.
-  if (kind !== 'create' && !isMovement && !isVoided(row)) return undefined;
+  const isVoid = isVoided(row);
+  if (kind !== 'create' && !isMovement && !isVoid) return undefined;
   const id = isMovement ? (firstText(row.adjustment_id) ?? operationId) : rowIdOf({ ...authored, payload: row });
   const ahead = TAKEN[entityType]?.(authored, id);
-  return ahead && { ...ahead, by: ahead.by ?? cloud.db.column<string | null>(FIRST_SENDER, id)[0] ?? null };
+  if (!ahead || ahead.by) return ahead;
+  // Somebody else may have made the sale that was voided.
+  const by = cloud.db.column<string | null>(SENDERS, id, entityType).at(isVoid ? -1 : 0) ?? null;
+  return by === actor.userId ? undefined : { ...ahead, by };
 }
 
 export const tellOfSentAhead = ({ cloud, actor }: AuthoredOperation, ahead: Ahead): void =>

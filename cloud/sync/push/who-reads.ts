@@ -6,7 +6,6 @@ import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { feesTaken } from '#lib/trade/money/delivery-fees.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
-import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
@@ -17,6 +16,7 @@ import { displayName, isReadAbout, leadersOf } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { type Gathered, gather } from '../../messages/gathered.ts';
+import { saleNumber } from '../../messages/sale-number.ts';
 import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { linesOf } from '../../sales/lines.ts';
@@ -58,11 +58,11 @@ function tradeOf(authored: AuthoredOperation): string | null {
   }
   const order = ['sales', 'orders'].includes(entityType) && cloud.db.get('sales', saleIdOf(authored));
   if (order && asRecord(sent.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY])
-    return `order #${orderNumber(order.id, null)}, handed over unpaid`;
+    return `order ${saleNumber(cloud, order.id)}, handed over unpaid`;
   if (entityType !== 'transactions') return null;
   const id = rowIdOf({ ...authored, payload: sent });
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';
-  return `${what} #${orderNumber(id, firstText(sent.payment_ref))}, ${amount}`;
+  return `${what} ${saleNumber(cloud, id, firstText(sent.payment_ref))}, ${amount}`;
 }
 
 /** What else was done, and to what: it may be gone, or still to come. */
@@ -89,7 +89,7 @@ function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
   // What was refused may name no record at all.
   const recordId = sentIdOf(authored, sent);
   if (!recordId) return null;
-  if (unnamed === 'an order') return `order #${orderNumber(firstText(sent.sale_id) ?? recordId, null)}`;
+  if (unnamed === 'an order') return `order ${saleNumber(authored.cloud, firstText(sent.sale_id) ?? recordId)}`;
   if (unnamed === 'a product') return firstText(db.get('products', firstText(sent.product_id, recordId))?.name);
   return firstText(db.get('customers', firstText(sent.customer_id, recordId))?.name, sent.name);
 }
@@ -107,7 +107,7 @@ function goodsText({ cloud, payload, id }: AuthoredOperation): string | undefine
     count && change === 0
       ? `count of the stock: ${quantityText(count.quantity)} × ${product.name}`
       : stockText(product.name, change);
-  return sale ? `${text}, for order #${orderNumber(sale.id, null)}` : text;
+  return sale ? `${text}, for order ${saleNumber(cloud, sale.id)}` : text;
 }
 
 /** Goods and debts that belong to a sale are told with it. */
