@@ -105,10 +105,10 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
       const isOwn = first.cashier_id === actor.userId && !isShortRefund(first);
       return isOwn ? refundAhead(authored, first, 'return', [first, sent]) : undefined;
     }
-    if (first && isVoided(first) && isVoided(sent)) {
-      const backOf = ({ metadata }: JsonRecord) => ({ metadata: asRecord(metadata).void });
-      return refundAhead(authored, first, 'void', [backOf(first), backOf(sent)]);
-    }
+    const backOf = ({ metadata }: JsonRecord) => asRecord(asRecord(metadata).void);
+    // Whoever may not void it sends the sale as others have left it.
+    if (first && isVoided(first) && isVoided(sent) && backOf(sent).at)
+      return refundAhead(authored, first, 'void', [{ metadata: backOf(first) }, { metadata: backOf(sent) }]);
     if (!first || !sale || seller !== actor.userId) return undefined;
     const said = orderOf(cloud, sale);
     // Where it was booked stays, though an order may have been handed on since.
