@@ -50,8 +50,8 @@ function noteLatePut(cloud: Cloud, { id, store_id, created_at }: JsonRecord, use
 const FOUND_SINCE = `SELECT total(quantity_change) FROM inventory_adjustments
   WHERE product_id = ? AND store_id = ? AND coalesce(location_id, ?) = ? AND reference_type = 'count' AND created_at >= ?`;
 
-/** Some are missing from any shelf. */
-const MISSING_ANYWAY = 0.2;
+/** Some are missing from any shelf, or miscounted. Of a handful that may be half. */
+const missingAnyway = (put: number): number => Math.max(put / 5, Math.min(put / 2, 3));
 
 /** How many of what somebody has put at one place no count has found there. */
 export function notFoundOf(cloud: Cloud, puts: Movement[]): number {
@@ -62,7 +62,7 @@ export function notFoundOf(cloud: Cloud, puts: Movement[]): number {
   const found = cloud.db.number(FOUND_SINCE, product_id, store_id, floor, first.location_id ?? floor, created_at);
   const put = sumBy(puts, ({ quantity_change }) => quantity_change);
   const missed = Math.min(put, 0 - found);
-  return missed > put * MISSING_ANYWAY ? missed : 0;
+  return missed > missingAnyway(put) ? missed : 0;
 }
 
 export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): void {

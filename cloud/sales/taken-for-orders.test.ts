@@ -241,6 +241,8 @@ test.each([
 test.each([
   ['has found them there', 50, 0, []],
   ['has missed a few', 40, 0, []],
+  ['has missed one of four', 3, 0, [], 4],
+  ['has missed three of four', 1, 0, [expect.stringMatching(/: 3 × [^\n]+$/)], 4],
   ['is explained by what was sent after them', 0, 50, []],
   ['has missed half of them', 25, 0, [expect.stringMatching(/: 25 × [^\n]+, which a count has not found [^\n]+$/)]],
   [
@@ -253,25 +255,32 @@ test.each([
       ),
     ],
   ],
-])('goods that somebody says late to have isolated before a count, which %s', async (_, found, thrown, told) => {
-  const keeper = await signInKeeper();
-  const [timestamp, there] = [ago(0), { location_id: isolationId(manager.storeId) }];
-  await pass(1);
-  const counted = (quantity: number) =>
-    movement(0, { ...there, adjustment_type: 'recount', metadata: { counted_quantity: quantity, counted_at: ago(0) } });
-  await manager.push(counted(found));
-  await pass(1);
-  // The second count finds nothing new.
-  await manager.push(counted(found));
-  await keeper.push(
-    movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
-    movement(50, { ...there, reason: 'Isolated from floor (damage)', timestamp }),
-  );
-  if (thrown > 0) await keeper.push(movement(-thrown, { ...there, adjustment_type: 'damage', timestamp }));
-  await pass(73);
-  await manager.push();
-  expect(await readBy(manager, 'taken_for_orders')).toEqual(told);
-});
+])(
+  'goods that somebody says late to have isolated before a count, which %s',
+  async (_, found, thrown, told, put = 50) => {
+    const keeper = await signInKeeper();
+    const [timestamp, there] = [ago(0), { location_id: isolationId(manager.storeId) }];
+    await pass(1);
+    const counted = (quantity: number) =>
+      movement(0, {
+        ...there,
+        adjustment_type: 'recount',
+        metadata: { counted_quantity: quantity, counted_at: ago(0) },
+      });
+    await manager.push(counted(found));
+    await pass(1);
+    // The second count finds nothing new.
+    await manager.push(counted(found));
+    await keeper.push(
+      movement(-put, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
+      movement(put, { ...there, reason: 'Isolated from floor (damage)', timestamp }),
+    );
+    if (thrown > 0) await keeper.push(movement(-thrown, { ...there, adjustment_type: 'damage', timestamp }));
+    await pass(73);
+    await manager.push();
+    expect(await readBy(manager, 'taken_for_orders')).toEqual(told);
+  },
+);
 
 test('goods that a count has missed are asked for where an order that was packed later is said to have taken them', async () => {
   const taken = (timestamp: string) =>
