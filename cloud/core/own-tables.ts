@@ -144,6 +144,9 @@ export const past_rights = table({
   last_sale_id: text.orNull, // the one that was under way then, and came later
 }).with(index('idx_past_rights_member', 'member_id, held_until'));
 
+/** Who drove a van before. */
+export const past_drivers = table({ id: key, van_id: text, user_id: text, until: time });
+
 /** Members added by the phone of an existing account, until they sign in at that outlet. The id is the member's. */
 export const unconfirmed_members = table({ id: key, created_at });
 

@@ -12,7 +12,7 @@ import { type Actor, membershipOf } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { holdsStock, settleFieldStock } from '../members/field-stock.ts';
 import { displayName } from '../members/members.ts';
-import { createVanInventory, type Location, requireLocation } from '../stock/locations.ts';
+import { createVanInventory, giveVan, type Location, requireLocation } from '../stock/locations.ts';
 import { assertEnoughStock, moveStock } from '../stock/movements.ts';
 import { isSentTo } from '../stock/shipments.ts';
 import { vanCalls } from './calls.ts';
@@ -164,7 +164,7 @@ export const vanRoutes = described(vanCalls, {
       }
       assertEmpty(cloud, van);
     }
-    save(cloud, 'inventory_locations', { id: van.id, assigned_user_id: null });
+    giveVan(cloud, van, null);
     return { data: rosterRow(cloud, actor, van.id) };
   }),
 });

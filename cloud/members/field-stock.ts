@@ -2,9 +2,8 @@ import { asRecord, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { createVanInventory } from '../stock/locations.ts';
+import { createVanInventory, giveVan } from '../stock/locations.ts';
 
 export const holdsStock = (cloud: Cloud, locationId: string): boolean =>
   cloud.db.number('SELECT count(*) FROM inventory_balances WHERE location_id = ? AND quantity_base <> 0', locationId) >
@@ -30,8 +29,8 @@ export function settleFieldStock(cloud: Cloud, store: Row<'stores'>, member: Row
     if (own && holdsStock(cloud, own.id))
       throw conflict('Their Van Inventory still holds stock.', 'FIELD_STOCK_NOT_EMPTY');
   }
-  if (own) save(cloud, 'inventory_locations', { id: own.id, assigned_user_id: null });
-  if (wanted) save(cloud, 'inventory_locations', { id: wanted.id, assigned_user_id: member.user_id });
+  if (own) giveVan(cloud, own, null);
+  if (wanted) giveVan(cloud, wanted, member.user_id);
   else if (isRep)
     createVanInventory(cloud, store, {
       name: firstText(wish.name) ?? 'Van Inventory',

@@ -12,6 +12,7 @@ import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { isSameBusiness } from '../devices/admission.ts';
 import { pushMembershipChange } from '../messages/web-push.ts';
+import { giveVan } from '../stock/locations.ts';
 import { type Actor, activeMemberships, holdsAnyRight, membershipOf, requireToGrant } from './access.ts';
 import { changingRights } from './past-rights.ts';
 import { jobRights, packsOf } from './rights.ts';
@@ -180,7 +181,5 @@ export function revokeMember(cloud: Cloud, member: Member, byUserId: string): vo
   changeMember(cloud, member, { status: 'revoked', is_active: false, revoked_at: now, revoked_by: byUserId });
   endFieldWork(cloud, member);
   const theirVan = { store_id: member.store_id, assigned_user_id: member.user_id, location_type: 'agent_bag' };
-  for (const { id } of cloud.db.where('inventory_locations', { ...theirVan, deleted_at: null })) {
-    save(cloud, 'inventory_locations', { id, assigned_user_id: null });
-  }
+  for (const van of cloud.db.where('inventory_locations', { ...theirVan, deleted_at: null })) giveVan(cloud, van, null);
 }

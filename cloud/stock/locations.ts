@@ -72,3 +72,12 @@ export function requireLocation(cloud: Cloud, store: Row<'stores'>, id: unknown)
 export function balanceStoreId(cloud: Cloud, location: Place): string {
   return location.store_id ?? found(cloud.db.find('stores', { merchant_id: location.merchant_id }), 'Outlet').id;
 }
+
+/** Whoever had the van until now may have yet to send what they have sold from it. */
+export function giveVan(cloud: Cloud, { id, assigned_user_id: driverId }: Location, userId: string | null): void {
+  if (driverId) create(cloud, 'past_drivers', { van_id: id, user_id: driverId, until: cloud.nowIso() });
+  save(cloud, 'inventory_locations', { id, assigned_user_id: userId });
+}
+
+export const droveThen = (cloud: Cloud, van_id: string, user_id: string, time: string): boolean =>
+  cloud.db.where('past_drivers', { van_id, user_id }).some(({ until }) => until >= time);

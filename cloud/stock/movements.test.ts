@@ -717,6 +717,20 @@ test('a Sales Rep reads who has put goods of a voided sale back into their van, 
   expect(await readBy(rep, 'van_stock')).toEqual([expect.stringContaining('Kwabena Owusu: +5')]);
 });
 
+test('the first goods that a Sales Rep has sold from a van leave it, though nobody drives it any more', async () => {
+  const vans = `/stores/${manager.storeId}/field-stock`;
+  const driver = { assigned_user_id: rep.userId, confirm_in_use: true };
+  const { data: van } = await manager.succeed('POST', vans, { name: 'New van', ...driver });
+  const [floor, created_at] = [await stock(), ago(0)];
+  await pass(1);
+  await manager.succeed('POST', `${vans}/${van.id}/unassign`, { confirm_in_use: true });
+  await pass(1);
+  const ofVan = { location_id: van.id };
+  await rep.push(sale('after', 2), ofSale('after', -2, ofVan));
+  await rep.push(sale('before', 5, { created_at }), ofSale('before', -5, { ...ofVan, timestamp: created_at }));
+  expect([(await stock()) - floor, await stock(van.id)]).toEqual([-2, -5]);
+});
+
 describe('in a van for three months', () => {
   const { vanId } = DEMO_BUSINESS;
   const send = async (source_location_id: string, destination_location_id: string) => {

@@ -24,7 +24,7 @@ import { isCalledOff } from '../../sales/sale-state.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
-import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
+import { droveThen, floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import {
   balanceAt,
   isLegacyOutlet,
@@ -243,6 +243,7 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
   const isSellers = [sellerId, bookedBy].includes(assigned_user_id ?? '');
   const isOwn = assigned_user_id === actor.userId;
   if (isOwn && sale && changeOf(authored) < 0 && isAtCustomer(authored, sale)) return true;
+  if (sale && droveThen(cloud, id, sellerId, sale.created_at)) return true;
   return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: sellerId } : { reference_id: saleId });
 }
 
