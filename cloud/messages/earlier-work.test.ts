@@ -15,6 +15,7 @@ import {
   pass,
   readBy,
   rep,
+  signInKeeper,
   stock,
   visit,
 } from '#tests/adum.ts';
@@ -453,4 +454,13 @@ test.each([
   await edit(rep, 'sales', 'order', { cashier_id: cashier.userId });
   const line = 'Akosua Mensah in place of Yaw Darko as the seller of #ORDER, ₵160.00';
   expect(await readBy(manager)).toEqual(Array(told).fill(expect.stringMatching(new RegExp(`: ${line}$`))));
+});
+
+test('a loss of half a year ago is read about, though its phone was not in touch since', async () => {
+  const { deviceId } = await signInKeeper();
+  const timestamp = ago(-1);
+  await pass(200 * 24);
+  const keeper = await cloud.signIn('esi', 'adum', deviceId);
+  await keeper.push(movement(-50, { adjustment_type: 'damage', timestamp }));
+  expect(await readBy(manager, 'earlier_day')).toEqual([expect.stringMatching(/change of the stock: −50 × Perfumed/)]);
 });

@@ -4,7 +4,7 @@ import { businessDateInTimezone, firstOfMonth, storeLocalDayBounds } from '#lib/
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { changeText } from '#lib/quantity.ts';
-import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { sentUntilMs } from '../devices/syncs.ts';
@@ -15,6 +15,9 @@ import { tellOf } from './send.ts';
 
 /** A shop that is open past midnight counts its drawer when it closes. */
 const COUNTED_AFTER_MS = HOUR_MS;
+
+/** Longer than a phone can keep something to itself, and as far back as the losses of months that were read are compared. */
+export const KEPT_BY_DEVICE_MS = 150 * DAY_MS;
 
 export const countedUntilMs = (cloud: Cloud): number => cloud.now() - COUNTED_AFTER_MS;
 
@@ -47,7 +50,8 @@ export const isOfCountedDay = (cloud: Cloud, store: Row<'stores'>, time: string 
 const isOfEarlierDay = (cloud: Cloud, store: Row<'stores'>, time: string | null): boolean =>
   isOfCountedDay(cloud, store, time) &&
   // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
-  (!cloud.isUpload || isOnDayBefore(sentUntilMs(cloud, store.id), store, time));
+  (!cloud.isUpload ||
+    isOnDayBefore(Math.max(sentUntilMs(cloud, store.id), cloud.now() - KEPT_BY_DEVICE_MS), store, time));
 
 /** When the month began that is not yet paid, nor its losses read. */
 export function monthBegan(cloud: Cloud, { timezone }: Row<'stores'>): string {

@@ -3,19 +3,17 @@
 
 import { addCalendarDay, businessDateInTimezone, firstOfMonth, formatBusinessMonth } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { DAY_MS } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { displayName } from '../members/members.ts';
 import { wholeScope } from '../reports/scope.ts';
-import { STOCK_REPORTS } from '../reports/stock-reports.ts';
+import { recordedLossesOf } from '../reports/stock-reports.ts';
 import { TOLERANCE } from '../sales/lines.ts';
 import { tellLines } from './earlier-figures.ts';
-import { countedUntilMs } from './earlier-work.ts';
-
-/** Longer than a phone can keep something to itself. */
-const LOOKED_AT_DAYS = 150;
+import { countedUntilMs, KEPT_BY_DEVICE_MS } from './earlier-work.ts';
 
 const keptId = ({ id }: Row<'stores'>): string => `${id} losses`;
 
@@ -28,14 +26,14 @@ function lossesBefore(cloud: Cloud, store: Row<'stores'>, until: string): Map<st
   const scope = wholeScope(
     cloud,
     store,
-    firstOfMonth(addCalendarDay(until, -LOOKED_AT_DAYS)),
+    firstOfMonth(addCalendarDay(until, -KEPT_BY_DEVICE_MS / DAY_MS)),
     addCalendarDay(until, -1),
   );
   const lost = new Map<string, number>();
-  for (const { movement_id, date, quantity } of STOCK_REPORTS.shrinkage(scope).rows) {
+  for (const { movement_id, date, quantity } of recordedLossesOf(scope)) {
     const { product_id, adjusted_by } = cloud.db.get('inventory_adjustments', movement_id) ?? {};
     const key = JSON.stringify([firstOfMonth(date), product_id, adjusted_by]);
-    lost.set(key, (lost.get(key) ?? 0) + quantity);
+    lost.set(key, (lost.get(key) ?? 0) - quantity);
   }
   return lost;
 }

@@ -224,7 +224,11 @@ function onRoadFor(legs: Leg[], counts: Movement[], now: number): Missing[] {
 }
 
 /** By the movements with which they were last sent on. */
-export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, { quantity: number; at: string }> {
+export function missingOnTheMove(
+  cloud: Cloud,
+  storeIds: string[],
+  { isAsideOnly = false } = {},
+): Map<string, { quantity: number; at: string }> {
   const { db } = cloud;
   const [now, since] = [cloud.now(), toIso(cloud.now() - OLDEST_MS)];
   const withTimes = (rows: Movement[]) => rows.map((row) => ({ ...row, at: Date.parse(row.created_at) }));
@@ -236,7 +240,7 @@ export function missingOnTheMove(cloud: Cloud, storeIds: string[]): Map<string, 
   const onTour = new Set(db.column<string>(ON_TOUR, toIso(now - ON_TOUR_MS)));
   const askedFor = new Set(db.column<string>(ASKED_FOR_ANYWAY));
   const leaders = db.column<string>(LEADERS, storeIds[0] ?? '');
-  const products = db.column<string>(MOVED, { stores: JSON.stringify(storeIds), since });
+  const products = isAsideOnly ? [] : db.column<string>(MOVED, { stores: JSON.stringify(storeIds), since });
   const missing = products.flatMap((id) => {
     const all = withTimes(db.all<Movement>(MOVEMENTS, id, since));
     const legs = legsOf(all).filter(({ source, place }) => !onTour.has(source) && !onTour.has(place ?? ''));

@@ -206,11 +206,9 @@ export const IS_LOSS = `CASE WHEN m.reference_type IN ${OF_SALE.list}
 const missedSql = (field: string) => `(SELECT value ->> '${field}' FROM json_each(@missing) WHERE key = m.id)`;
 
 /** What was sent off is lost from the day on which that is clear: nobody reads again of the month before. */
-function lossesOf(scope: ReportScope) {
-  const missing = missingOnTheMove(
-    scope.cloud,
-    scope.outlets.map(({ store }) => store.id),
-  );
+function lossesOf(scope: ReportScope, isAsideOnly = false) {
+  const storeIds = scope.outlets.map(({ store }) => store.id);
+  const missing = missingOnTheMove(scope.cloud, storeIds, { isAsideOnly });
   const changes = [
     ...movementsOf(scope, { condition: IS_LOSS }),
     ...movementsOf(scope, { condition: neverArrivedSql(scope.cloud), time: ARRIVED_BY }),
@@ -223,6 +221,12 @@ function lossesOf(scope: ReportScope) {
   ];
   return newestFirst(changes.filter(({ quantity }) => quantity < 0));
 }
+
+/**
+ * Without goods that were elsewhere at each count. To find those takes long, and they are judged by chance, so a day more may
+ * find them or not.
+ */
+export const recordedLossesOf = (scope: ReportScope) => lossesOf(scope, true);
 
 const costSql = (line: string) => `(SELECT round(total(${line}))
   FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id) AS cost`;

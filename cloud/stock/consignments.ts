@@ -17,7 +17,7 @@ import { tellOf } from '../messages/send.ts';
 import { consignmentCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
 import { tellIfReceivedTwice } from './received-twice.ts';
-import { addLines, lineRecords, linesOf, moveLines, WITHOUT_PAPER } from './shipments.ts';
+import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
 type Line = Row<'shipment_lines'>;
@@ -47,7 +47,7 @@ export function orderConsignment(cloud: Cloud, actor: Actor, form: JsonRecord): 
     store_id: store.id,
     supplier_id,
     ordered_by: actor.userId,
-    reference_number: firstText(form.reference_number) ?? `${WITHOUT_PAPER}${String(number).padStart(4, '0')}`,
+    reference_number: firstText(form.reference_number) ?? `CN-${String(number).padStart(4, '0')}`,
     expected_delivery_date: firstText(form.expected_delivery_date),
     destination_location_id: requireLocation(cloud, store, form.destination_location_id).id,
   });

@@ -9,7 +9,7 @@ import type { Row } from '../core/tables.ts';
 import { type Actor, membershipOf } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { sendMessage } from '../messages/send.ts';
-import { linesOf, WITHOUT_PAPER } from './shipments.ts';
+import { linesOf } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
 type Transfer = Row<'transfers'>;
@@ -18,6 +18,9 @@ interface Shipment {
   id: string;
   reference_number: string;
 }
+
+/** As cloud and tills number a delivery that has none. */
+const WITHOUT_PAPER = /^(CN-|RCV-\d{6}$)/;
 
 const goodsOf = (cloud: Cloud, { id }: Shipment): Map<string, number> => {
   const goods = new Map<string, number>();
@@ -35,7 +38,7 @@ function compareGoods(cloud: Cloud, one: Shipment, other: Shipment) {
 
 /** Null of a delivery that came without a paper. People write "WB-7", "wb 7" or "7". */
 const paperOf = ({ reference_number }: Consignment): string | null =>
-  reference_number.startsWith(WITHOUT_PAPER) ? null : reference_number.replace(/\D/g, '');
+  WITHOUT_PAPER.test(reference_number) ? null : reference_number.replace(/\D/g, '');
 
 /** The same goods, or the same paper over some of them: one of the two may have counted otherwise. A baker brings the same each day. */
 function isAlike(cloud: Cloud, one: Consignment, other: Consignment): boolean {

@@ -14,9 +14,6 @@ import { type Actor, can } from '../members/access.ts';
 import type { Location } from './locations.ts';
 import { assertEnoughStock, knownMovement, moveStock, requireProduct } from './movements.ts';
 
-/** The cloud numbers deliveries itself that came without a paper. */
-export const WITHOUT_PAPER = 'CN-';
-
 export const linesOf = (cloud: Cloud, shipmentId: string): Row<'shipment_lines'>[] =>
   cloud.db.where('shipment_lines', { shipment_id: shipmentId });
 

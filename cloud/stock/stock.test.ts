@@ -35,6 +35,7 @@ test("a consignment is received once, into the warehouse's one balance whichever
 test.each([
   ['the same goods by a colleague', 'abena', {}, 2, true],
   ['the same paper, counted otherwise by a colleague', 'abena', { reference_number: 'WB-7' }, 1, true],
+  ['the same goods by a colleague, numbered by their till', 'abena', { reference_number: 'RCV-123456' }, 2, true],
   ['other goods by a colleague', 'abena', {}, 1, false],
   ['the same goods by a colleague, with another paper', 'abena', { reference_number: 'WB-8' }, 2, false],
   ['the same goods by the same person', 'kwabena', {}, 2, false],
