@@ -17,7 +17,7 @@ import {
   signInKeeper,
   visit,
 } from '#tests/adum.ts';
-import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoCustomerId, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -343,6 +343,32 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
     /return #TAKEN of Kwabena [^\n]+ as paid out in cash$/,
   ],
   [
+    'order',
+    (id, isTaken) => {
+      const customer_id = isTaken ? demoCustomerId('kofi') : AKUA.customer_id;
+      return sale(id, 5, { ...LATER, customer_id, cashier_id: manager.userId });
+    },
+    /#TAKEN of Kwabena [^\n]+ sent before with another customer$/,
+  ],
+  [
+    'paid order',
+    (id, isTaken) => sale(id, 5, { ...(isTaken ? {} : LATER), ...AKUA, cashier_id: manager.userId }),
+    /#TAKEN of Kwabena [^\n]+ sent before as taken home$/,
+  ],
+  [
+    'counter sale',
+    (id, isTaken) => sale(id, 5, { visit_id: isTaken ? 'of the manager' : null, cashier_id: manager.userId }),
+    /#TAKEN of Kwabena [^\n]+ sent before as made on a visit$/,
+  ],
+  [
+    'return for store credit',
+    (id, isTaken) => {
+      const customer_id = isTaken ? demoCustomerId('kofi') : AKUA.customer_id;
+      return returnOf('counter', 2, { id, payment_method: 'store_credit', customer_id });
+    },
+    /return #TAKEN of Kwabena [^\n]+ with another customer$/,
+  ],
+  [
     'void',
     (id, isTaken) => sale(`${id}-card`, 5, voided(ago(0), { [isTaken ? 'cash' : 'card']: 16_000 })),
     /void #TAKEN-CA of Kwabena [^\n]+ as paid out in cash$/,
@@ -354,6 +380,8 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
       const payment_ref = await cloud.approveCharge('card', 16_000);
       await cashier.push(sale(id, 5, { payment_method: 'card', payment_ref, ...AKUA }), ofSale(id, -5));
     }
+    await cashier.push(sale('counter', 5), ofSale('counter', -5));
+    await manager.push(visit('of the manager', { agent_user_id: manager.userId }));
     const { outbox_author_token } = await manager.succeed('POST', '/sync/schema-handshake', {});
     const colleague = await cloud.signIn('akosua', 'adum', manager.deviceId);
     const send = async (id: string, isTaken: boolean) => {
@@ -390,6 +418,26 @@ test.each([
   const colleague = await cloud.signIn('akosua', 'adum', rep.deviceId);
   await colleague.push(sale(id, 10, { cashier_id: rep.userId, ...said }));
   expect(await readBy(rep)).toEqual([expect.stringContaining('#AAAAAAAA (one of several with this number), ₵320.00')]);
+});
+
+test.each([
+  ['as it is', 16_000, []],
+  ['with less money', 100, [expect.stringMatching(/payment #paid of Yaw [^\n]+ sent before with less money$/)]],
+])("who sends a colleague's waiting payment %s is read about, or not", async (_, cents, told) => {
+  const { outbox_author_token } = await rep.succeed('POST', '/sync/schema-handshake', {});
+  const paid = (amount_cents: number) => ledgerRow('payment', amount_cents, { id: 'paid', created_at: ago(0) });
+  const [first, own] = [paid(0 - cents), paid(-16_000)].map((row) => ({ ...row, outbox_author_token }));
+  await (await cloud.signIn('akosua', 'adum', rep.deviceId)).push(first as PushedOperation);
+  await (await cloud.signIn('yaw', 'adum', rep.deviceId)).push(own as PushedOperation);
+  expect(await readBy(manager, 'taken_orders')).toEqual(told);
+});
+
+test('of a sale that two have voided, each in their own way, nobody asks whoever had sold it', async () => {
+  await cashier.push(sale('sold', 5, AKUA), ofSale('sold', -5));
+  const undone = (refundedBy: JsonRecord) => sale('sold', 5, { ...AKUA, ...voided(ago(0), refundedBy) });
+  expect(await areTaken(manager, undone({ cash: 16_000 }))).toEqual([true]);
+  expect(await areTaken(owner, undone({ store_credit: 16_000 }))).toEqual([true]);
+  expect(await readBy(manager, 'taken_orders')).toEqual([]);
 });
 
 test('nobody reads of a colleague who has taken over an order and calls it off before their till knows who sold it', async () => {

@@ -155,15 +155,16 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
     const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
     const isDenied = code === 'PERMISSION_DENIED';
     noteKeptOut(authored, isDenied);
-    if (!isDenied && code !== 'fulfillment_superseded') return;
+    const isUsed = code === 'LEDGER_ID_TAKEN';
+    if (!isDenied && !isUsed && code !== 'fulfillment_superseded') return;
     if (isDenied) {
       sendStanding(call, operation);
       if (!operation.authorToken) noteUnproven(cloud, operation.id, caller.userId);
     }
-    const ahead = isDenied && operation.retryCount === 0 ? findSentAhead(authored) : undefined;
+    const ahead = (isDenied || isUsed) && operation.retryCount === 0 ? findSentAhead(authored) : undefined;
     if (ahead) tellOfSentAhead(authored, ahead);
     else if (isDenied) tellOfRefusedWork(authored);
-    else tellOfDeliveredInVain(authored);
+    else if (!isUsed) tellOfDeliveredInVain(authored);
   });
   bookMissing(cloud, operations);
   tellWhatIsDue(cloud);

@@ -4,11 +4,12 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
-import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { isSameMoment } from '../../core/device-clock.ts';
 import { fieldChanges } from '../../core/field-changes.ts';
 import { survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
@@ -20,7 +21,7 @@ import { orderOf, tellAsTaken } from '../../messages/taken-orders.ts';
 import { quantitiesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from '../../sales/lines.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { cashAtTill } from '../../sales/sale-state.ts';
-import { isTakenHome } from '../../sales/transactions.ts';
+import { isForLater, isTakenHome } from '../../sales/transactions.ts';
 import { floorId } from '../../stock/locations.ts';
 import { stockBefore } from '../../stock/movements.ts';
 import { isStillCalled } from './account-holders.ts';
@@ -37,6 +38,7 @@ interface Ahead {
 const WORDS: Record<string, string> = {
   customer_id: 'customer',
   payment_method: 'way of payment',
+  payment_ref: 'sale',
   type: 'way of payment',
   tender: 'way of payment',
 };
@@ -52,13 +54,19 @@ function isOther({ cloud }: AuthoredOperation, first: Said, sent: JsonRecord, na
   return of(first) !== null && of(sent) !== null && of(first) !== of(sent);
 }
 
-/** Of somebody else, on which the row is first said to have been made. */
-function visitOfOthers({ cloud, actor }: AuthoredOperation, visitId: string | null, sent: JsonRecord) {
-  const visit = sent.visit_id === visitId ? undefined : cloud.db.get('agent_visits', visitId);
-  return visit && visit.agent_user_id !== actor.userId ? visit : undefined;
+/** Of a visit on which the row is first said to have been made: its cash is expected from that rep, and not in the drawer. */
+function visitAhead(
+  { cloud, actor }: AuthoredOperation,
+  visitId: string | null,
+  sent: JsonRecord,
+): Pick<Ahead, 'by' | 'how'> | undefined {
+  const saidId = firstText(sent.visit_id, asRecord(sent.metadata).visit_id);
+  const visit = saidId === visitId ? undefined : cloud.db.get('agent_visits', visitId);
+  if (!visit) return undefined;
+  return visit.agent_user_id === actor.userId
+    ? { by: null, how: 'sent before as made on a visit' }
+    : { by: visit.agent_user_id, how: 'sent as made on a visit of their own' };
 }
-
-const ON_OWN_VISIT = 'sent as made on a visit of their own';
 
 function hasSameGoods(authored: AuthoredOperation, saleId: string): boolean {
   const { cloud } = authored;
@@ -67,7 +75,7 @@ function hasSameGoods(authored: AuthoredOperation, saleId: string): boolean {
   return sent.size === 0 || [...first.keys(), ...sent.keys()].every(isSame);
 }
 
-type Refund = Parameters<typeof refundedCents>[0];
+type Refund = Parameters<typeof refundedCents>[0] & JsonRecord;
 
 /** Of a return or a void: how its money is first said to have gone back, and how its author says so. */
 function refundAhead(
@@ -77,9 +85,16 @@ function refundAhead(
   [first, sent]: [Refund, Refund],
 ): Ahead | undefined {
   const isPaid = refundedCents(first, IN_CASH) - refundedCents(sent, IN_CASH) > ROUNDING_CENTS;
-  if (!isPaid && hasSameGoods(authored, id)) return undefined;
-  const how = isPaid ? 'sent before as paid out in cash' : 'sent before with other goods';
-  return { by: null, what: `${what} ${saleNumber(authored.cloud, id)}`, cents: Math.abs(total_cents), how };
+  // Store credit is given to the customer of a return.
+  const other = ['customer_id', 'payment_ref'].find((name) => isOther(authored, first, sent, name));
+  if (!isPaid && !other && hasSameGoods(authored, id)) return undefined;
+  const how = isPaid ? 'as paid out in cash' : `with ${other ? `another ${WORDS[other]}` : 'other goods'}`;
+  return {
+    by: null,
+    what: `${what} ${saleNumber(authored.cloud, id)}`,
+    cents: Math.abs(total_cents),
+    how: `sent before ${how}`,
+  };
 }
 
 function repsWork<T extends { agent_user_id: string }>(
@@ -112,16 +127,18 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     if (!first || !sale || seller !== actor.userId) return undefined;
     const said = orderOf(cloud, sale);
     // Where it was booked stays, though an order may have been handed on since.
-    const visit = visitOfOthers(authored, sale.visit_id, sent);
-    if (visit) return { ...said, by: visit.agent_user_id, how: ON_OWN_VISIT };
+    const onVisit = visitAhead(authored, sale.visit_id, sent);
+    if (onVisit) return { ...said, ...onVisit };
     const isSold = isTakenHome(cloud, id);
     const by = firstText(asRecord(first.metadata).cashier_id) ?? (isSold ? first.cashier_id : actor.userId);
     if (by !== actor.userId) return { ...said, by, how: 'sent as their own sale' };
-    const other = isSold && ['customer_id', 'payment_method'].find((name) => isOther(authored, first, sent, name));
+    if (isSold && isForLater(asRecord(sent.metadata))) return { ...said, by: null, how: 'sent before as taken home' };
+    const isChanged = asRecord(first.metadata).bookingChangedAt !== undefined;
+    const names = isSold ? ['customer_id', 'payment_method'] : isChanged ? [] : ['customer_id'];
+    const other = names.find((name) => isOther(authored, first, sent, name));
     if (other) return { ...said, by: null, how: `sent before with another ${WORDS[other]}` };
     const cash = cashAtTill({ ...first, ...sent }) - cashAtTill(first);
     if (cash > ROUNDING_CENTS) return { ...said, by: null, how: 'sent before with less cash' };
-    const isChanged = asRecord(first.metadata).bookingChangedAt !== undefined;
     return isChanged || hasSameGoods(authored, id)
       ? undefined
       : { ...said, by: null, how: 'sent before with other goods' };
@@ -152,11 +169,17 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
       cents: Math.abs(first.amount_cents),
       by: first.recorded_by,
     };
-    const visit = visitOfOthers(authored, first.visit_id, payload);
-    if (visit) return { ...said, by: visit.agent_user_id, how: ON_OWN_VISIT };
-    const other = ['customer_id', 'type', 'tender'].find((name) => isOther(authored, first, payload, name));
-    const by = first.recorded_by === actor.userId ? null : first.recorded_by;
-    return other ? { ...said, by, how: `sent before with another ${WORDS[other]}` } : undefined;
+    const onVisit = visitAhead(authored, first.visit_id, payload);
+    if (onVisit) return { ...said, ...onVisit };
+    const isOwn = first.recorded_by === actor.userId;
+    const by = isOwn ? null : first.recorded_by;
+    // Two may have been paid for one order, each in another way.
+    const isTwice = !isOwn && !isSameMoment(authored, payload.created_at, first.created_at);
+    const names = isTwice ? ['customer_id'] : ['customer_id', 'type', 'tender'];
+    const other = names.find((name) => isOther(authored, first, payload, name));
+    if (other) return { ...said, by, how: `sent before with another ${WORDS[other]}` };
+    const isLess = isOwn && PAYMENT_ENTRIES.includes(first.type) && Number(payload.amount_cents) < first.amount_cents;
+    return isLess ? { ...said, by, how: 'sent before with less money' } : undefined;
   },
 
   agent_visits(authored, id) {
@@ -187,8 +210,9 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
   },
 };
 
-const SENDERS = `SELECT sent_by FROM saved_answers
-  WHERE substr(record_id, -length(?1) - 1) = ':' || ?1 AND instr(record_id, ':' || ?2 || ':') ORDER BY rowid`;
+/** Whichever row of the upload names it, the record stands last there, and first the person as whose it counts. */
+const SENDERS = `SELECT sent_by FROM saved_answers WHERE substr(record_id, -length(?1) - 1) = ':' || ?1
+  AND instr(record_id, ':' || ?2 || ':') AND substr(record_id, 1, length(?3)) = ?3 ORDER BY rowid`;
 
 /** Call before a row is saved that may have come before, or where its author may not change what stands there. */
 export function findSentAhead(authored: AuthoredOperation): Ahead | undefined {
@@ -200,9 +224,10 @@ export function findSentAhead(authored: AuthoredOperation): Ahead | undefined {
   const id = isMovement ? (firstText(row.adjustment_id) ?? operationId) : rowIdOf({ ...authored, payload: row });
   const ahead = TAKEN[entityType]?.(authored, id);
   if (!ahead || ahead.by) return ahead;
-  // Somebody else may have made the sale that was voided.
-  const by = cloud.db.column<string | null>(SENDERS, id, entityType).at(isVoid ? -1 : 0) ?? null;
-  return by === actor.userId ? undefined : { ...ahead, by };
+  // Two may void one sale, each by themselves, and somebody else may have made it.
+  const senders = cloud.db.column<string | null>(SENDERS, id, entityType, isVoid ? `${actor.userId}:` : '');
+  const by = isVoid ? senders.at(-1) : (senders[0] ?? null);
+  return by === undefined || by === actor.userId ? undefined : { ...ahead, by };
 }
 
 export const tellOfSentAhead = ({ cloud, actor }: AuthoredOperation, ahead: Ahead): void =>
