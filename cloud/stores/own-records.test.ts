@@ -223,3 +223,12 @@ test('what another business keeps out by sending something under its id is read 
     expect.stringMatching(/^[^\n]+: sale #SOLD, ₵160.00\n[^\n]+: entry or change of Kofi\n[^\n]+: working day$/),
   ]);
 });
+
+test('a new unit is itself, though another business has used its id for one that there is', async () => {
+  const unit = (name: string) => operation('global_units', { id: 'crate', name });
+  const { body } = await rep.call('POST', '/sync/push', rep.pushBody([unit('Bag')]), { 'X-Store-Id': store_id });
+  expect(body.results).toMatchObject([{ success: true }]);
+  const pack = { id: 'pack', product_id: RICE, uom_id: 'crate', conversion_factor: 10, sell_price_cents: 30_000 };
+  expect(await areTaken(manager, unit('Crate of ten'), operation('product_uom_stacks', pack))).toEqual([true, true]);
+  expect(await cloud.row('product_uom_stacks', 'pack')).toMatchObject(pack);
+});

@@ -217,10 +217,15 @@ export const global_units: EntityHandler = {
   right: () => ['add units', ...EDIT],
   apply(authored) {
     const id = rowIdOf(authored);
-    const unit = ensureUnit(authored.cloud, { ...authored.payload, id }, authored.actor);
-    if (unit.id === id) return undefined;
-    mergeId(authored.cloud, 'global_units', id, unit.id);
-    return { server_row: wire(authored.cloud.db, 'global_units', unit) };
+    const { cloud, payload, actor } = authored;
+    const unit = ensureUnit(cloud, { ...payload, id }, actor);
+    if (unit.id === id) {
+      // Another business may have said before that this id stands for another unit.
+      remove(cloud, 'merged_ids', { id: `global_units:${id}` });
+      return undefined;
+    }
+    mergeId(cloud, 'global_units', id, unit.id);
+    return { server_row: wire(cloud.db, 'global_units', unit) };
   },
 };
 
