@@ -56,7 +56,7 @@ test('whoever runs the outlet reads once of each called off order that was deliv
       expect(await areTaken(rep, change(id, { fulfillment_status: 'packed' }), delivered(id))).toEqual([false, false]);
   }
   const [told] = await readBy(manager);
-  expect(told?.match(/: order #12345678, called off, ₵64.00(?=\n|$)/g)).toHaveLength(2);
+  expect(told?.match(/: order #12345678( \(one of several [^)]+\))?, called off, ₵64.00(?=\n|$)/g)).toHaveLength(2);
 });
 
 test('whoever runs the outlet reads that a called off order lies packed, unless that was known', async () => {
