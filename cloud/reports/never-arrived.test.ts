@@ -512,3 +512,18 @@ test.each([
   await pass(24 * 40);
   expect(await lost(`from=${read}&to=2099-01-01`)).toBe(50);
 });
+
+const SET_ASIDE = `INSERT INTO inventory_adjustments
+    (id, product_id, store_id, location_id, adjustment_type, reason, quantity_change, adjusted_by, created_at)
+  WITH RECURSIVE part(n) AS (VALUES (1) UNION ALL SELECT n + 1 FROM part WHERE n < 3000)
+  SELECT value || n, '${RICE}', @store, iif(value = 'gone', @floor, @aside), iif(value = 'gone', 'damage', 'correction'),
+    iif(value = 'gone', 'Floor removal (damage)', 'Isolated from floor (damage)'), iif(value = 'gone', -0.01, 0.01), @by, @at
+  FROM part, json_each('["gone", "there"]')`;
+
+test('the report of losses opens, though somebody has set goods aside in thousands of parts', async () => {
+  const store = manager.storeId;
+  const values = { store, floor: floorId(store), aside: isolationId(store), by: manager.userId, at: ago(0) };
+  cloud.cloud.db.run(SET_ASIDE, values);
+  await manager.push(movement(-1, { adjustment_type: 'damage' }));
+  expect(await lost()).toBe(1);
+});

@@ -121,19 +121,21 @@ function legsOf(movements: Movement[]): Leg[] {
     const came = lines.find((line) => line.quantity_change > 0);
     return left.slice(0, 1).map((first) => legOf(first, -sumBy(left, (line) => line.quantity_change), came));
   });
-  const isolated = new Set(movements.filter(({ is_isolated }) => is_isolated));
+  const alike = ({ store_id, adjusted_by, at }: Movement, quantity: number) =>
+    [store_id, adjusted_by, dayOf(at), quantity].join();
+  const isolated = Map.groupBy(
+    movements.filter(({ is_isolated }) => is_isolated),
+    (came) => alike(came, came.quantity_change),
+  );
   const setAside = movements.flatMap((left) => {
     if (!left.is_set_aside || left.quantity_change >= 0) return [];
-    const isRelease = left.reference_type === 'isolation_release';
-    const came = (isRelease ? (byReference.get(left.id) ?? []) : [...isolated]).find(
-      ({ store_id, quantity_change, adjusted_by, at }) =>
-        store_id === left.store_id &&
-        quantity_change === -left.quantity_change &&
-        (isRelease || (adjusted_by === left.adjusted_by && dayOf(at) === dayOf(left.at))),
-    );
-    if (!came) return [];
-    isolated.delete(came);
-    return [legOf(left, -left.quantity_change, came)];
+    const came =
+      left.reference_type === 'isolation_release'
+        ? byReference
+            .get(left.id)
+            ?.find((row) => row.store_id === left.store_id && row.quantity_change === -left.quantity_change)
+        : isolated.get(alike(left, -left.quantity_change))?.shift();
+    return came ? [legOf(left, -left.quantity_change, came)] : [];
   });
   return [...sent, ...setAside].sort((a, b) => a.leftAt - b.leftAt);
 }

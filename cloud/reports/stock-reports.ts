@@ -178,30 +178,37 @@ const movementsOf = (
     reason: row.reason && stockReasonText(row.reason),
   }));
 
-const sameDaySql = (other: string) => `${other}.product_id = m.product_id AND ${other}.store_id = m.store_id
-  AND ${other}.adjusted_by IS m.adjusted_by AND date(${other}.created_at) = date(m.created_at)`;
+const placeTypeSql = (m: string) => `(SELECT location_type FROM inventory_locations WHERE id = ${m}.location_id)`;
 
 /**
  * The same person has put the same goods into isolation that day, as often as they had taken them off the floor for it by then. What
- * is only said to have gone there is lost.
+ * is only said to have gone there is lost. All of a day are asked at once, as somebody may set aside thousands.
  */
-const IS_ISOLATED = `(${leftForIsolationSql('m')}
-  AND coalesce((SELECT location_type FROM inventory_locations WHERE id = m.location_id), 'floor') = 'floor' AND (
-  SELECT count(*) FROM inventory_adjustments earlier WHERE ${sameDaySql('earlier')}
-    AND ${leftForIsolationSql('earlier')} AND earlier.quantity_change = m.quantity_change
-    AND (earlier.created_at, earlier.id) <= (m.created_at, m.id)
-) <= (
-  SELECT count(*) FROM inventory_adjustments there JOIN inventory_locations place ON place.id = there.location_id
-  WHERE ${sameDaySql('there')} AND place.location_type = 'isolation'
-    AND ${isFor('there', 'Isolated from floor')} AND there.quantity_change = -m.quantity_change))`;
+const isIsolatedSql = (
+  among: string,
+) => `(${leftForIsolationSql('m')} AND coalesce(${placeTypeSql('m')}, 'floor') = 'floor'
+  AND m.id IN (SELECT id FROM (
+    SELECT id, has_left, row_number() OVER (PARTITION BY alike, has_left ORDER BY created_at, id) AS turn,
+      sum(1 - has_left) OVER (PARTITION BY alike) AS came
+    FROM (SELECT id, created_at, has_left,
+        json_array(product_id, store_id, adjusted_by, date(created_at), iif(has_left, 0 - quantity_change, quantity_change)) AS alike
+      FROM (SELECT *, ${leftForIsolationSql('one')} AS has_left FROM inventory_adjustments one WHERE ${among} AND (${leftForIsolationSql('one')}
+        OR ${isFor('one', 'Isolated from floor')} AND ${placeTypeSql('one')} = 'isolation'))))
+  WHERE has_left AND turn <= came))`;
 
 /**
  * Over a movement `m` that takes goods away. What is said to leave for a sale that never comes is lost, and nothing else that is
  * moved for one: whoever packs, or puts back, may have been put right. What goes from the floor to isolation may yet come back.
+ * `among`: where all movements `one` of its day are found.
  */
-export const IS_LOSS = `CASE WHEN m.reference_type IN ${OF_SALE.list}
+const isLossSql = (among: string) => `CASE WHEN m.reference_type IN ${OF_SALE.list}
   THEN m.reference_type <> 'return' AND NOT EXISTS (SELECT 1 FROM transactions sale WHERE sale.id = m.reference_id)
-  ELSE (m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list}) AND NOT ${IS_ISOLATED} END`;
+  ELSE (m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list}) AND NOT ${isIsolatedSql(among)} END`;
+
+export const IS_LOSS = isLossSql('TRUE');
+
+const IN_PERIOD =
+  "one.store_id = @store AND one.created_at >= date(@from, '-1 day') AND one.created_at < date(@to, '+2 days')";
 
 const missedSql = (field: string) => `(SELECT value ->> '${field}' FROM json_each(@missing) WHERE key = m.id)`;
 
@@ -210,7 +217,7 @@ function lossesOf(scope: ReportScope, isAsideOnly = false) {
   const storeIds = scope.outlets.map(({ store }) => store.id);
   const missing = missingOnTheMove(scope.cloud, storeIds, { isAsideOnly });
   const changes = [
-    ...movementsOf(scope, { condition: IS_LOSS }),
+    ...movementsOf(scope, { condition: isLossSql(IN_PERIOD) }),
     ...movementsOf(scope, { condition: neverArrivedSql(scope.cloud), time: ARRIVED_BY }),
     ...movementsOf(scope, {
       condition: 'm.id IN (SELECT key FROM json_each(@missing))',
