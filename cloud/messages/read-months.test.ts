@@ -58,6 +58,21 @@ test('what a till without a network brings of a month that was read, by one requ
   expect(lines).toEqual([expect.stringMatching(/, Akosua Mensah: ₵320.00 more in sales by cashier$/)]);
 });
 
+test('what has changed in a month that was read waits for no old sales of another business', async () => {
+  const then = ago(0);
+  await cashier.push(sale('sold', 5));
+  const form = { storeName: 'Akosua Provisions', countryCode: 'GH' };
+  const { store } = await cashier.succeed('POST', '/stores/add-for-current-user', form);
+  const today = new Date(then);
+  const daysLeft = (Date.UTC(today.getUTCFullYear(), today.getUTCMonth() + 1, 2, 13) - today.getTime()) / DAY_MS;
+  await pass(daysLeft * 24);
+  await manager.push();
+  await rep.push(visit('late', { status: 'ended', started_at: then, ended_at: then }));
+  await pass(24);
+  await cashier.push(sale('elsewhere', 1, { store_id: store.id, created_at: then }));
+  expect((await readBy(manager)).join()).toMatch(/Reports of [^\n]+, Yaw Darko: 1 visit more/);
+});
+
 test.each<[string, (then: string) => PushedOperation[], RegExp]>([
   [
     'grown, as by goods that a phone says to have isolated then',

@@ -116,7 +116,8 @@ function isBeingSent(cloud: Cloud, store: Row<'stores'>): boolean {
   cloud.logChanges();
   const began = monthBegan(cloud, store);
   return cloud.changes.some(
-    ({ table, row, before }) => table === 'transactions' && !before && String(row.created_at) < began,
+    ({ table, row, before }) =>
+      table === 'transactions' && !before && row.store_id === store.id && String(row.created_at) < began,
   );
 }
 
