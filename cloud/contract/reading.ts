@@ -36,16 +36,22 @@ function readText({ format, enum: choices, maxLength = MOST_TEXT }: JsonRecord):
 
 const CANONICAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
 
-/** Times are compared as texts. Midnight has two names, and the 31st of a short month is a day of the next. */
+/** A month may lack it, which is taken for one of the next month otherwise. */
+const isDay = (text: string): boolean => {
+  const ms = /^\d{4}-\d\d-\d\d$/.test(text) ? parseTimeMs(text) : null;
+  return ms !== null && toIso(ms).startsWith(text);
+};
+
+/** Times are compared as texts, and midnight has two names. */
 function inOneForm(time: string): string | undefined {
   const ms = parseTimeMs(time);
   if (ms === null) return undefined;
-  // Years before the first and after the 9999th have a sign.
   const canonical = toIso(ms);
-  return CANONICAL_TIME.test(canonical) ? canonical : undefined;
+  // Years before the first and after the 9999th have a sign.
+  if (!CANONICAL_TIME.test(canonical)) return undefined;
+  const [day] = (canonical !== time && /^\d{4}-\d\d-\d\d/.exec(time)) || [];
+  return !day || isDay(day) ? canonical : undefined;
 }
-
-const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && inOneForm(text)?.startsWith(text) === true;
 
 /** JSON may hold half a letter, and the database keeps all of those as one: several ids would name one record. */
 const HALF_LETTER = /\\u[dD][89a-fA-F]/;
