@@ -85,10 +85,11 @@ export function linkToVisit(
   for (const sale of cloud.db.where('sales', { fulfillment_visit_id: visit_id })) judgeDelivery(cloud, sale);
   for (const { id, user_id, is_payment } of cloud.db.where('awaited_visits', { visit_id })) {
     if (user_id === agent_user_id)
-      for (const table of is_payment ? (['credit_transactions'] as const) : SALES)
+      for (const table of is_payment ? (['credit_transactions'] as const) : SALES) {
         if (cloud.db.get(table, id)?.store_id !== store_id) continue;
-        else if (table === 'transactions') linkTransaction(cloud, id, visit);
+        if (table === 'transactions') linkTransaction(cloud, id, visit);
         else save(cloud, table, { id, visit_id });
+      }
     remove(cloud, 'awaited_visits', { id });
     const sale = cloud.db.get('transactions', id);
     if (sale?.visit_id === visit_id) sales.push(sale);

@@ -53,11 +53,13 @@ const isOfEarlierDay = (cloud: Cloud, store: Row<'stores'>, time: string | null)
   (!cloud.isUpload ||
     isOnDayBefore(Math.max(sentUntilMs(cloud, store.id), cloud.now() - KEPT_BY_DEVICE_MS), store, time));
 
-/** When the month began that is not yet paid, nor its losses read. */
-export function monthBegan(cloud: Cloud, { timezone }: Row<'stores'>): string {
-  const first = firstOfMonth(businessDateInTimezone(countedUntilMs(cloud), timezone));
-  return storeLocalDayBounds(first, timezone).startIso;
-}
+/** The first day of the month that is not yet paid, nor its losses read. */
+export const unreadFrom = (cloud: Cloud, { timezone }: Row<'stores'>): string =>
+  firstOfMonth(businessDateInTimezone(countedUntilMs(cloud), timezone));
+
+/** When that day began. */
+export const monthBegan = (cloud: Cloud, store: Row<'stores'>): string =>
+  storeLocalDayBounds(unreadFrom(cloud, store), store.timezone).startIso;
 
 export type Worker = Pick<Actor, 'store' | 'userId'>;
 

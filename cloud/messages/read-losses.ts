@@ -1,7 +1,7 @@
 // People read what was lost in a month once it is over. Any row can make a loss of another one, or take it back, so the report is
 // kept as it could be read, and compared as a whole.
 
-import { addCalendarDay, businessDateInTimezone, firstOfMonth, formatBusinessMonth } from '#lib/calendar/index.ts';
+import { addCalendarDay, firstOfMonth, formatBusinessMonth } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -13,13 +13,9 @@ import { wholeScope } from '../reports/scope.ts';
 import { recordedLossesOf } from '../reports/stock-reports.ts';
 import { TOLERANCE } from '../sales/lines.ts';
 import { tellLines } from './earlier-figures.ts';
-import { countedUntilMs, KEPT_BY_DEVICE_MS } from './earlier-work.ts';
+import { KEPT_BY_DEVICE_MS, unreadFrom } from './earlier-work.ts';
 
 const keptId = ({ id }: Row<'stores'>): string => `${id} losses`;
-
-/** The first day of the month that nobody has read yet. */
-const unreadFrom = (cloud: Cloud, { timezone }: Row<'stores'>): string =>
-  firstOfMonth(businessDateInTimezone(countedUntilMs(cloud), timezone));
 
 /** How many of a product, by the month in which they were lost and by whoever has said so. */
 function lossesBefore(cloud: Cloud, store: Row<'stores'>, until: string): Map<string, number> {

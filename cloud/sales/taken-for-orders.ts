@@ -149,7 +149,7 @@ function tellOfTaken(
   const place = sale ?? cloud.db.find('inventory_adjustments', { reference_id: sale_id });
   const store = cloud.db.get('stores', place?.store_id);
   if (!store) return;
-  const number = `${saleNumber(cloud, sale_id)}`;
+  const number = saleNumber(cloud, sale_id);
   const isOrder = sale !== undefined && !isTakenHome(cloud, sale_id);
   const tooMuch = goodsOf(cloud, sale_id);
   const reason = !sale

@@ -298,14 +298,13 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   noteClockError(cloud, operation);
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
   const ahead = savedTry(cloud, caller, operation) ? undefined : findSentAhead(authored);
-  const aheadBy = ahead?.by ?? cloud.db.get('saved_answers', answerId(operation))?.sent_by ?? null;
   cloud.toldOf.clear();
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored, caller.userId);
   if (authored.entityType === 'inventory')
     noteSender(cloud, authored.payload.reference_id, authored.actor.userId, caller.userId);
-  if (ahead) tellOfSentAhead(authored, { ...ahead, by: aheadBy });
+  if (ahead) tellOfSentAhead(authored, ahead);
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else if (isMadeInAbsence(cloud, caller, authored) || isForAuthorToRead(authored, caller, needed))
     tellAuthor(authored, caller);
@@ -331,7 +330,7 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   const authored = { ...operation, cloud, actor: { ...caller, userId, store } };
   const ahead = findSentAhead(authored);
   if (!ahead) return;
-  tellOfSentAhead(authored, { ...ahead, by: ahead.by ?? saved.sent_by });
+  tellOfSentAhead(authored, ahead);
   save(cloud, 'saved_answers', { id: saved.id, record_id: recordIdOf(operation, userId) });
 }
 

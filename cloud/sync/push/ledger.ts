@@ -148,10 +148,10 @@ function tellNamedInSteps(
 ): void {
   const known = asRecords(before.status_history).map(nameOfStep);
   const steps = asRecords(given.status_history).filter((step) => !known.includes(nameOfStep(step)));
-  const [taken, since] = [true, false].map((isFirst) =>
-    steps.flatMap((step) => ((statusWord(step.status) === 'pending') === isFirst ? firstText(step.by_user_id) : [])),
-  ) as [(string | null)[], (string | null)[]];
-  tellNamed(authored, null, ...[takerId, ...taken].filter((id) => id && !comesWithSale(authored, id)), ...since);
+  const isTaking = (step: JsonRecord) => statusWord(step.status) === 'pending';
+  const namedIn = (own: JsonRecord[]) => own.map(({ by_user_id }) => firstText(by_user_id));
+  const takers = [takerId, ...namedIn(steps.filter(isTaking))].filter((id) => id && !comesWithSale(authored, id));
+  tellNamed(authored, null, ...takers, ...namedIn(steps.filter((step) => !isTaking(step))));
 }
 
 /** Nobody knows when a cheque clears before it has, or has had it before it came: a time that is known stays. */
