@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
+import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
@@ -36,11 +37,13 @@ beforeEach(async () => {
 
 type Change = [table: string, data: object, operation?: string];
 
-const apply = (...changes: Change[]) =>
+const applyPage = (changes: Change[], options?: { hasMore: boolean }) =>
   withDbTransaction(async (db) => {
     const page = changes.map(([table, data, operation]) => normalizeOplogChange({ table, data, operation }));
-    return applyChanges(page, await openApplyContext(db, STORE));
+    return applyChanges(page, await openApplyContext(db, STORE, options));
   });
+
+const apply = (...changes: Change[]) => applyPage(changes);
 
 const removed = ([table, data]: Change): Change => [table, data, 'delete'];
 const letters = () => column('SELECT error_message FROM sync_dead_letters');
@@ -266,6 +269,27 @@ test('a price that was saved from here is not set back by an older state that a 
     ),
   );
   expect((await getRow('products', 'rice'))?.price_cents).toBe(120);
+});
+
+test('what the cloud has booked for a debt that was late counts once it has sent all, and not beside that debt', async () => {
+  const late = ledgerRow(missingDebtIdForSale('s'), 700, { transaction_id: 's', version: 1 });
+  await applyPage(
+    [
+      ['customers', customerRow()],
+      ['credit_transactions', late],
+    ],
+    { hasMore: true },
+  );
+  await applyPage([['credit_transactions', ledgerRow('d', 700, { transaction_id: 's' })]], { hasMore: true });
+  expect(await balance()).toBe(700);
+  await apply(removed(['credit_transactions', { ...late, version: 2 }]));
+  await replayDeadLettersIfOnline();
+  expect([await balance(), await letters()]).toEqual([700, []]);
+
+  const missing = ledgerRow(missingDebtIdForSale('t'), 50, { transaction_id: 't' });
+  await applyPage([['credit_transactions', missing]], { hasMore: true });
+  await replayDeadLettersIfOnline();
+  expect(await balance()).toBe(750);
 });
 
 describe('a parked change', () => {

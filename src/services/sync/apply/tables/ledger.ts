@@ -6,15 +6,7 @@ import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { refreshSalePaidStateForAllocations } from '#services/sales/allocations/paid-state.ts';
-import {
-  type Applier,
-  type ApplyContext,
-  findChangedHere,
-  keyFrom,
-  markDeleted,
-  mirror,
-  nothingHeld,
-} from '../applier.ts';
+import { type Applier, type ApplyContext, findChangedHere, keyFrom, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
 import { ledgerEffect } from './customers.ts';
@@ -105,10 +97,14 @@ const creditTransactions = mirror('credit_transactions', {
   touches: ['customers'],
   ageColumn: 'version',
   async findHeld(rows, context) {
-    if (context.work.idsOf('credit_transactions').size === 0) return nothingHeld();
+    const { work, ownSaves, db } = context;
+    // It is taken back once the debts have come, which may be told on a later page than these.
+    const mayBeOver = ({ id, transaction_id }: JsonRecord) =>
+      ownSaves !== undefined && id === missingDebtIdForSale(textOf(transaction_id));
+    if (work.idsOf('credit_transactions').size === 0) return mayBeOver;
     const isChangedHere = await findChangedHere('credit_transactions', keyFrom('id'), rows, context);
-    const standIns = await readStandInsForUnsent(context.db);
-    return (row) => isChangedHere(row) || standIns.has(textOf(row.id));
+    const standIns = await readStandInsForUnsent(db);
+    return (row) => isChangedHere(row) || standIns.has(textOf(row.id)) || mayBeOver(row);
   },
   async write(rows, context) {
     const { db, now } = context;
