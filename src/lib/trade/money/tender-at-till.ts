@@ -15,6 +15,10 @@ interface TillSale {
   metadata: unknown;
 }
 
+/** The rest of a part payment is owed, and so is a cheque until it clears. */
+export const mayOweRest = ({ payment_method, metadata }: Pick<TillSale, 'payment_method' | 'metadata'>): boolean =>
+  isFlagOn(asRecord(metadata).isPartial) || CLEARS_LATER.includes(payment_method);
+
 /**
  * How a sale was paid when it was rung up. A cheque counts once it clears; until then only the cash that came with it
  * does. What is sold on account or on delivery is paid later, by rows of its own.
@@ -29,7 +33,7 @@ export function tenderAtTill(sale: TillSale, account: readonly LedgerEntry[] = [
   const due = total - creditCents;
   const clearsLater = CLEARS_LATER.includes(payment_method);
   const given = firstNumber(details.splitCashReceivedCents, details.amountReceivedCents, details.amountReceived) ?? 0;
-  const handedOver = isFlagOn(details.isPartial) || clearsLater ? given : due;
+  const handedOver = mayOweRest(sale) ? given : due;
   const isChequeAlone = clearsLater && handedOver >= due;
   const isPaidLater = PAID_LATER.includes(payment_method) || payment_status === 'pending';
   return { creditCents, moneyCents: isPaidLater || isChequeAlone ? 0 : clamp(handedOver, 0, due) };

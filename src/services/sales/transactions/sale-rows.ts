@@ -1,7 +1,7 @@
 // The rows of a new sale: the `transactions` row that is uploaded, and the `sales` row that lists read.
 import type { NewRow, Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import { mayOweRest } from '#lib/trade/money/tender-at-till.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import type { TransactionMetadata } from './metadata.ts';
 import type { LocalSaleInput, LocalSaleLine } from './types.ts';
@@ -36,13 +36,13 @@ export const transactionRow = (sale: LocalSaleInput, metadata: TransactionMetada
   upload_intent: 1,
 });
 
-/** As the cloud will judge it: the rest of a part payment is owed, and so is a cheque until it clears. */
+/** As the cloud will judge it. */
 function moneyColumns(sale: LocalSaleInput, metadata: TransactionMetadata): Partial<Row<'sales'>> {
   const isPending = sale.paymentStatus === 'pending';
   const money = isPending ? 0 : metadata.amountReceivedCents;
   const covered = money + creditAppliedCentsFromMetadata(metadata);
-  const mayOweRest = metadata.isPartial === true || CLEARS_LATER.includes(sale.paymentMethod);
-  if (isPending || (mayOweRest && covered < sale.totalCents)) {
+  const isOwed = covered < sale.totalCents && mayOweRest({ payment_method: sale.paymentMethod, metadata });
+  if (isPending || isOwed) {
     const unpaid = sale.paymentMethod === 'cod' ? 'unpaid' : 'pending';
     return { buyer_payment_status: covered > 0 ? 'partially_paid' : unpaid, amount_paid_cents: money };
   }
