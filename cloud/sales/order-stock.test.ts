@@ -195,6 +195,25 @@ test('goods that two people took back came once, also where somebody counted in 
   expect(await stock()).toBe(held);
 });
 
+test('an order that two tills have voided was back with the first of them, which a count in between has seen', async () => {
+  const held = await stock();
+  const other = await cloud.signIn('kwabena');
+  const metadata = { ...LATER.metadata, stockCapturedAt: ago(0) };
+  await rep.push(sale('order', 5, LATER), ofSale('order', -5), change('order', { metadata }));
+  const undone = (timestamp: string) => [
+    ofSale('order', 5, { adjustment_id: voidRestockId('order', RICE), reference_type: 'void', timestamp }),
+    sale('order', 5, { payment_status: 'cancelled', metadata, updated_at: timestamp }),
+  ];
+  await pass(1);
+  const first = undone(ago(0));
+  await pass(1);
+  const counted = { counted_quantity: held, counted_at: ago(0) };
+  await pass(1);
+  await manager.push(...undone(ago(0)));
+  await other.push(...first, movement(0, { adjustment_type: 'recount', metadata: counted }));
+  expect(await stock()).toBe(held);
+});
+
 test.each<[string, 'POST' | 'PATCH', string, JsonRecord]>([
   ['whose customer calls off', 'POST', 'cancel', { reason: 'Changed their mind' }],
   [

@@ -139,12 +139,12 @@ export function backSince(cloud: Cloud, saleId: string | null, productId: string
     .find((at) => at > cameAt);
 }
 
-/** All goods that it is billed for have left the shelf. */
+/** By what people say, all goods that it is billed for have left the shelf. */
 export function hasTakenGoods(cloud: Cloud, sale: Sale): boolean {
   const left = billedFor(cloud, sale);
-  for (const { product_id, quantity_change } of movedFor(cloud, sale))
+  for (const { product_id, quantity_change } of movedFor(cloud, sale).filter((row) => !isPutRight(row)))
     left.set(product_id, (left.get(product_id) ?? 0) + quantity_change);
-  return [...left.values()].every((quantity) => withoutDust(quantity) === 0);
+  return [...left.values()].every((quantity) => withoutDust(quantity) <= 0);
 }
 
 /** Goods of a changed order that were packed beyond what it holds now; below 0 are those that were not. */

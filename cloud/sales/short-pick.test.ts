@@ -121,17 +121,23 @@ test('money for missing goods goes back once, and not for goods that have left',
   }
 });
 
-test('an order that was packed as its refund says is no case, though the word of what was missing comes last', async () => {
-  const before = await stock();
-  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) };
-  await cashier.push(sale('order', 5, LATER));
-  await rep.push(shortRefundOf('order', 2));
-  await rep.push(ofSale('order', -3), change('order', { fulfillment_status: 'packed' }));
-  await rep.push(change('order', { metadata: { shortPick } }));
-  expect(await stock()).toBe(before - 3);
-  expect((await cloud.row('transactions', shortRefundIdForSale('order'))).metadata.paidTwice).toBeUndefined();
-  expect(await cloud.row('sales', 'order')).toMatchObject({ short_supply_goods_cents: 6400 });
-});
+test.each([
+  ['with its stage alone', () => ({})],
+  ['with all goods that were there', () => ({ metadata: { stockCapturedAt: ago(0) } })],
+])(
+  'an order that was packed %s is as its refund says, though the word of what was missing comes last',
+  async (_, more) => {
+    const before = await stock();
+    const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) };
+    await cashier.push(sale('order', 5, LATER));
+    await rep.push(shortRefundOf('order', 2));
+    await rep.push(ofSale('order', -3), change('order', { fulfillment_status: 'packed', ...more() }));
+    await rep.push(change('order', { metadata: { shortPick } }));
+    expect(await stock()).toBe(before - 3);
+    expect((await cloud.row('transactions', shortRefundIdForSale('order'))).metadata.paidTwice).toBeUndefined();
+    expect(await cloud.row('sales', 'order')).toMatchObject({ short_supply_goods_cents: 6400 });
+  },
+);
 
 test('two packers who both found goods missing have not packed all of them, though the word of one comes last', async () => {
   const before = await stock();

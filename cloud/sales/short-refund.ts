@@ -30,6 +30,7 @@ import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
+import { isPutRight } from '../stock/movements.ts';
 import { refundUpTo } from './fitting-refund.ts';
 import {
   hasShortPickDecision,
@@ -224,10 +225,11 @@ function packWhole(cloud: Cloud, sale: Sale): void {
   recountPurchases(cloud, sale.customer_id);
 }
 
-/** What has left the shelf for an order, by its goods. */
+/** What people say has left the shelf for an order, by its goods. */
 function takenFor(cloud: Cloud, saleId: string): Map<unknown, number> {
   const taken = new Map<unknown, number>();
-  for (const { product_id, quantity_change } of cloud.db.where('inventory_adjustments', { reference_id: saleId }))
+  const moved = cloud.db.where('inventory_adjustments', { reference_id: saleId }).filter((row) => !isPutRight(row));
+  for (const { product_id, quantity_change } of moved)
     taken.set(product_id, (taken.get(product_id) ?? 0) - quantity_change);
   return taken;
 }

@@ -569,6 +569,16 @@ test.each([
   },
 );
 
+test('a refused exchange has brought nothing, whoever has counted before its sale was voided', async () => {
+  await manager.push(sale('sold', 5), ofSale('sold', -5), returned(5), returned(-5));
+  await count(200);
+  await pass(1);
+  const { undo, goods } = goodsBack.void('sold', ago(0));
+  await manager.push(goods, undo);
+  await manager.push(returned(-5, { timestamp: ago(0) }), returned(5, { timestamp: ago(0) }));
+  expect(await stock()).toBe(205);
+});
+
 test('goods of a refused return come and leave together, also where their coming has waited in Review', async () => {
   await cashier.push(sale('sold', 5), ofSale('sold', -5));
   const { undo, goods } = goodsBack.return('sold', ago(0));

@@ -213,11 +213,12 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
   // Nor does what was put right here, of which everybody can read the id.
   if (isPutRight(known)) return;
   const { reference_id, product_id, quantity_change } = known;
+  const restockId = voidRestockId(String(reference_id), product_id);
   const evening = cloud.db
-    .where('inventory_adjustments', { reference_id, product_id, created_at: known.created_at })
-    .filter((row) => isPutRight(row) && (row.location_id ?? location.id) === location.id);
+    .where('inventory_adjustments', { reference_id, product_id, created_at: known.created_at, adjusted_by: null })
+    .filter((row) => row.id !== restockId && (row.location_id ?? location.id) === location.id);
   const all = sumBy(evening, (row) => row.quantity_change);
-  // What evens it out bears its time, and is no more than that had moved.
+  // What evens it out bears its time, and is no more than that had moved. With the void it may all be back again.
   const evened = clamp(all, Math.min(0, -quantity_change), Math.max(0, -quantity_change));
   const { reason, reference_type, adjustment_type } = evening[0] ?? known;
   const cause = { product_id, reference_id, reason, reference_type, adjustment_type };

@@ -3,7 +3,7 @@ import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere, withTimesHere } from '../../core/device-clock.ts';
@@ -280,9 +280,10 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
       ? soldAt
       : noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
     // What leaves again with a return leaves as its like came in. But whoever may take goods back may have had them before a
-    // colleague took back the same: then they leave as these came.
+    // colleague took back the same: then they leave as these came. Of an exchange they had none.
     const cameAt = moved.find((row) => row.quantity_change > 0)?.created_at;
-    const isRefused = cameAt && !cloud.db.get('transactions', reference_id) && mayDo(authored, TAKE_BACK);
+    const stayed = sumBy(moved, (row) => (row.adjusted_by === null ? 0 : row.quantity_change)) > 0;
+    const isRefused = stayed && !cloud.db.get('transactions', reference_id) && mayDo(authored, TAKE_BACK);
     if (cameAt && !isRefused) return cameAt;
     const backAt = backSince(cloud, returnedId ?? reference_id, product_id, cameAt);
     return [leftAt, backAt ?? cameAt ?? leftAt].sort()[0] ?? leftAt;
