@@ -532,6 +532,9 @@ export const stock_counts = table({
   heard_at: time.orNull, // null of an earlier version
 });
 
+/** A line of a count that was left at the record: whoever counted has looked at some time between then and its movement. */
+export const untyped_counts = table({ movement_id: key, since: time });
+
 /** A line of a consignment or of a transfer. */
 export const shipment_lines = table({
   id: key,

@@ -8,6 +8,8 @@ import { TOLERANCE } from '../sales/lines.ts';
 interface Count {
   place: string;
   at: number;
+  /** Somebody has looked at some time in these, and left it at the record. */
+  openMs?: number;
 }
 
 /** What went from one place to another. */
@@ -44,11 +46,36 @@ export interface Missing {
   at: number;
 }
 
+/**
+ * Nobody has typed what lay there, so goods that came or left while the line stood on the sheet may not have been seen. It counts as
+ * if somebody had looked when the fewest of them were there.
+ */
+export function lookedAt<Seen extends Count>(legs: readonly Leg[], counts: readonly Seen[]): Seen[] {
+  const looked = counts.map((count) => {
+    const { place, at, openMs = 0 } = count;
+    if (openMs === 0) return count;
+    const isMeanwhile = (time: number) => time > at - openMs && time <= at;
+    const sent = legs.filter((leg) => leg.source === place && isMeanwhile(leg.leftAt));
+    const came = legs.filter((leg) => leg.place === place && isMeanwhile(leg.cameAt));
+    const moved = [
+      ...sent.map(({ leftAt, quantity }) => ({ time: leftAt, change: -quantity })),
+      ...came.map(({ cameAt, quantity }) => ({ time: cameAt, change: quantity })),
+    ];
+    let [seenAt, fewest, left] = [at, 0, 0];
+    for (const { time, change } of moved.sort((a, b) => b.time - a.time)) {
+      left -= change;
+      if (left < fewest - TOLERANCE) [seenAt, fewest] = [time - 1, left];
+    }
+    return { ...count, at: seenAt };
+  });
+  return looked.sort((a, b) => a.at - b.at);
+}
+
 /** How often somebody counted at a place between two times. */
 type Met = (place: string, from: number, until: number) => number;
 
-function metBy(counts: readonly Count[]): Met {
-  const own = Map.groupBy(counts, ({ place }) => place);
+function metBy(legs: readonly Leg[], counts: readonly Count[]): Met {
+  const own = Map.groupBy(lookedAt(legs, counts), ({ place }) => place);
   return (place, from, until) => own.get(place)?.filter(({ at }) => at > from && at <= until).length ?? 0;
 }
 
@@ -122,7 +149,7 @@ const MOST_LEGS = 400;
  */
 function unmetBetween({ legs, levels, counts, isAskedFor }: Course, since: number, until: number) {
   const network = new Network();
-  const counted = metBy(counts);
+  const counted = metBy(legs, counts);
   const all = legs.filter(({ leftAt }) => leftAt > since && leftAt <= until);
   const largest = new Set(all.toSorted((a, b) => b.quantity - a.quantity).slice(0, MOST_LEGS));
   const moved = all.filter((leg) => largest.has(leg));
@@ -206,12 +233,12 @@ function unmetUntil(course: Course, until: number) {
     const lately = counts.filter(({ at }) => at > since);
     const places = new Set(lately.map(({ place }) => place));
     const unmetBy = unmetBetween(course, since, until);
-    const found = unmetBy(metBy(lately));
+    const found = unmetBy(metBy(course.legs, lately));
     // Where nobody counts, nobody has to hide anything.
     const uncounted = found.last ? unmetBy((place) => (places.has(place) ? Infinity : 0)).quantity : 0;
     const quantity = found.quantity - uncounted;
     if (!found.last || quantity <= TOLERANCE) return null;
-    const isMet = (on: Count[]) => unmetBy(metBy(on)).quantity - uncounted <= quantity / 2;
+    const isMet = (on: Count[]) => unmetBy(metBy(course.legs, on)).quantity - uncounted <= quantity / 2;
     const shifts = Array.from({ length: SHIFTS }, (_, index) => (index + 1) / (SHIFTS + 1));
     const unmet = shifts.filter((share) => !isMet(shifted(lately, since, until, share)));
     if (unmet.length > SHIFTS * BY_RHYTHM) return null;
@@ -244,7 +271,7 @@ function joined(legs: readonly Leg[], counts: readonly Count[]): Leg[] {
 
 /** Since which count it was sure, too. What has come on top of the first is missing since it did. */
 export function elsewhereAtCounts({ legs, ...others }: Course, now: number): Missing[] {
-  const course = { ...others, legs: joined(legs, others.counts) };
+  const course = { ...others, legs: joined(legs, lookedAt(legs, others.counts)) };
   const missing: Missing[] = [];
   let [found, at] = [unmetUntil(course, now), course.counts.at(-1)?.at ?? now];
   let still = found?.quantity ?? 0;

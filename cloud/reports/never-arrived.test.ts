@@ -233,6 +233,91 @@ test.each<[string, Months, number]>([
   },
 );
 
+interface Sheet {
+  /** From when the line stood there: when 50 bags go from the warehouse to the floor, and when they go back. */
+  away: number;
+  /** Else they are sold there, and as many others are delivered. */
+  back?: number;
+  /** How long the manager takes. */
+  open?: number;
+  /** What the till says of that. */
+  said?: boolean;
+}
+
+test.each<[string, Sheet, number]>([
+  ['come back while he is still at it', { away: -0.5, back: 1.5 }, 50],
+  ['come back while he is still at it, at a till that says nothing of it', { away: -0.5, back: 1.5, said: false }, 50],
+  ['leave before he comes to them, and come back afterwards', { away: 0.5, back: 4 }, 50],
+  ['are away for a while as he goes round', { away: 0.5, back: 1 }, 50],
+  ['are away for a while on the day before', { away: -20, back: -18 }, 0],
+  ['leave for the shop and are sold, as others are delivered', { away: 1 }, 0],
+  ['leave for the shop and are sold, while a sheet stays open overnight', { away: 1, open: 20 }, 0],
+])('goods that %s, where the manager leaves his line at the record', async (_, sheet, expected) => {
+  const { away, back, open = 3, said = true } = sheet;
+  const { deviceId } = await signInKeeper();
+  const floor = floorId(manager.storeId);
+  const send = async (source_location_id: string, destination_location_id: string) => {
+    const keeper = await cloud.signIn('esi', 'adum', deviceId);
+    const items = [{ product_id: RICE, quantity: 50 }];
+    const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+    for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+  };
+  const post = () =>
+    manager.succeed('POST', '/inventory/adjust', {
+      product_id: RICE,
+      location_id: warehouse,
+      adjustment_type: 'recount',
+      quantity_change: 0,
+      reason: 'Physical count',
+      metadata: { count_id: crypto.randomUUID(), ...(said && { open_ms: open * HOUR_MS }) },
+    });
+  for (let month = 0; month < 8; month++) {
+    await count(floor);
+    await pass(48);
+    const sold = `sold ${month}`;
+    const sell = () => manager.push(movement(50, { location_id: warehouse }), sale(sold, 50), ofSale(sold, -50));
+    const steps: [number, () => unknown][] = [
+      [away, () => send(warehouse, floor)],
+      [back ?? 2, () => (back === undefined ? sell() : send(floor, warehouse))],
+      [open, post],
+    ];
+    let hour = -24;
+    for (const [at, step] of steps.sort(([a], [b]) => a - b)) {
+      await pass(at - hour);
+      hour = at;
+      await step();
+    }
+    await pass(28 * 24 - hour);
+  }
+  expect(await lost()).toBe(expected);
+});
+
+test('goods that came to the floor unknown to the till that counts it without a network are not met there', async () => {
+  const { deviceId } = await signInKeeper();
+  const places = [warehouse, floorId(manager.storeId)];
+  const send = async () => {
+    const keeper = await cloud.signIn('esi', 'adum', deviceId);
+    const [source_location_id, destination_location_id] = places;
+    const items = [{ product_id: RICE, quantity: 50 }];
+    const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+    for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+    places.reverse();
+  };
+  for (let month = 0; month < 8; month++) {
+    const made_after = ago(0);
+    await pass(1);
+    await send();
+    await pass(1);
+    const left = { reference_type: 'count', reference_id: crypto.randomUUID(), metadata: { open_ms: 60_000 } };
+    await manager.push({ ...movement(0, left), made_after });
+    await count(warehouse);
+    await pass(1);
+    await send();
+    await pass(29 * 24);
+  }
+  expect(await lost()).toBe(50);
+});
+
 test('goods that are put away each night, and are there whenever their floor is counted, are not lost', async () => {
   const shop = floorId(manager.storeId);
   const { deviceId } = await signInKeeper();

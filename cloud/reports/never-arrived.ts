@@ -7,7 +7,7 @@ import { wordGroup } from '#lib/trade/word-group.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { TOLERANCE } from '../sales/lines.ts';
-import { elsewhereAtCounts, type Leg, type Missing } from './elsewhere.ts';
+import { elsewhereAtCounts, type Leg, lookedAt, type Missing } from './elsewhere.ts';
 
 /** Longer than goods take from one end of the country to the other. */
 export const ARRIVED_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+3 days')";
@@ -52,18 +52,20 @@ interface Movement {
   adjusted_by: string | null;
   created_at: string;
   heard: number;
+  open_since: string | null;
   is_set_aside: number;
   is_isolated: number;
   at: number;
+  openMs: number;
 }
 
 const MOVED = `SELECT DISTINCT m.product_id FROM inventory_adjustments m JOIN json_each(@stores) store ON store.value = m.store_id
   WHERE m.created_at > @since AND m.quantity_change < 0 AND (${IS_SENT} OR ${IS_SET_ASIDE})`;
 
 const ROWS = `SELECT m.id, m.product_id, m.store_id, m.quantity_change, m.quantity_after, m.reference_type, m.reference_id, m.adjusted_by, m.created_at,
-    m.rowid AS heard, ${IS_SET_ASIDE} AS is_set_aside, ${isFor('m', 'Isolated from floor')} AS is_isolated,
+    m.rowid AS heard, untyped.since AS open_since, ${IS_SET_ASIDE} AS is_set_aside, ${isFor('m', 'Isolated from floor')} AS is_isolated,
     coalesce(m.location_id, (SELECT id FROM inventory_locations WHERE store_id = m.store_id AND location_type = 'floor'), m.id) AS place
-  FROM inventory_adjustments m`;
+  FROM inventory_adjustments m LEFT JOIN untyped_counts untyped ON untyped.movement_id = m.id`;
 
 const MOVEMENTS = `${ROWS} WHERE m.product_id = ? AND m.created_at > ? ORDER BY m.created_at, m.rowid`;
 
@@ -233,7 +235,11 @@ export function missingOnTheMove(
 ): Map<string, { quantity: number; at: string }> {
   const { db } = cloud;
   const [now, since] = [cloud.now(), toIso(cloud.now() - OLDEST_MS)];
-  const withTimes = (rows: Movement[]) => rows.map((row) => ({ ...row, at: Date.parse(row.created_at) }));
+  const withTimes = (rows: Movement[]) =>
+    rows.map((row) => {
+      const at = Date.parse(row.created_at);
+      return { ...row, at, openMs: at - Date.parse(row.open_since ?? row.created_at) };
+    });
   const isolated = Map.groupBy(withTimes(db.all<Movement>(ASIDE, JSON.stringify(storeIds))), (row) =>
     [row.product_id, row.place].join(),
   );
@@ -259,10 +265,14 @@ export function missingOnTheMove(
     const byOthers = counts.filter(({ adjusted_by }) => !senders.has(adjusted_by));
     // Two friends could count for each other what neither has.
     const byLeaders = counts.filter(({ adjusted_by }) => leaders.includes(adjusted_by ?? ''));
-    const course = { legs: withoutReturned(legs, counts), levels, isAskedFor: (place: string) => askedFor.has(place) };
+    const course = {
+      legs: withoutReturned(legs, lookedAt(legs, counts)),
+      levels,
+      isAskedFor: (place: string) => askedFor.has(place),
+    };
     const found = [
       ...[byOthers, byLeaders].map((believed) => elsewhereAtCounts({ ...course, counts: believed }, now)),
-      onRoadFor(legs, byOthers, now),
+      onRoadFor(legs, lookedAt(legs, byOthers), now),
     ];
     const inAll = (lost: Missing[]) => sumBy(lost, ({ quantity }) => quantity);
     const beganAt = (lost: Missing[]) => Math.min(...lost.map(({ at }) => at));

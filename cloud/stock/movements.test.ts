@@ -753,10 +753,27 @@ describe('in a van for three months', () => {
     const metadata = { counted_quantity, counted_at: ago(0) };
     return till.push(movement(0, { product_id, location_id: vanId, adjustment_type: 'recount', metadata }));
   };
+  /** The manager leaves his line as it stands, two hours after he has opened it. */
+  const leaveLine = () => {
+    const [reference_id, metadata] = [crypto.randomUUID(), { open_ms: 2 * HOUR_MS }];
+    return manager.push(movement(0, { location_id: vanId, reference_type: 'count', reference_id, metadata }));
+  };
 
   test.each<[string, () => unknown, boolean]>([
     ['nobody has counted', () => null, true],
     ['the manager has counted', () => count(manager, RICE, 50), false],
+    ['the manager has left at the record', leaveLine, false],
+    [
+      'came back onto the record while the manager counted',
+      async () => {
+        await send(vanId, floorId(manager.storeId));
+        await pass(2);
+        await load();
+        await pass(1);
+        await leaveLine();
+      },
+      true,
+    ],
     ['a storekeeper has counted', async () => count(await cloud.signIn('esi'), RICE, 50), true],
     ['nobody has counted, but others beside them', () => count(manager, demoProductId('NP-158'), 0), true],
     ['were out of it on the very day', () => send(vanId, floorId(manager.storeId)), true],

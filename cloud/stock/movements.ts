@@ -9,9 +9,10 @@ import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { timeHere } from '../core/device-clock.ts';
 import { pick } from '../core/input.ts';
 import { conflict, found, Refusal } from '../core/refusal.ts';
-import { moveAside, save } from '../core/rows.ts';
+import { moveAside, remove, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { gather, renameNews } from '../messages/gathered.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
@@ -29,6 +30,8 @@ export interface NewMovement extends MovementCause {
   adjustment_type: string;
   /** It is a count: what lay there at `created_at`. */
   counted?: number;
+  /** Of a line of a count that says no figure, from `readOpenMs`. */
+  openMs?: number;
 }
 
 export const isLegacyOutlet = (cloud: Cloud, storeId: string): boolean =>
@@ -70,7 +73,7 @@ function setStock(cloud: Cloud, location: Location, store_id: string, product_id
 function applyMovement(
   cloud: Cloud,
   location: Location,
-  movement: Omit<NewMovement, 'counted'> & { id: string },
+  movement: Omit<NewMovement, 'counted' | 'openMs'> & { id: string },
 ): Movement {
   const { product_id, quantity_change, adjustment_type } = movement;
   const store_id = balanceStoreId(cloud, location);
@@ -315,6 +318,9 @@ export function giveWay(cloud: Cloud, known: Movement): void {
   const movement_id = moveAside(cloud, 'inventory_adjustments', known);
   for (const count of cloud.db.where('stock_counts', { movement_id: known.id }))
     save(cloud, 'stock_counts', { ...count, movement_id });
+  const untyped = cloud.db.get('untyped_counts', known.id);
+  if (untyped) save(cloud, 'untyped_counts', { ...untyped, movement_id });
+  remove(cloud, 'untyped_counts', { movement_id: known.id });
   // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
@@ -335,7 +341,7 @@ function noteComeTooLate(cloud: Cloud, store_id: string, moved: Movement): void 
  * A place holds what its newest count found, and what has moved there since. Whoever counted has seen all that is older,
  * however late it arrives.
  */
-export function moveStock(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
+export function moveStock(cloud: Cloud, location: Location, { counted, openMs, ...movement }: NewMovement): Movement {
   const id = freeId(cloud, movement) ?? newSyncUuid();
   const known = movement.id ? cloud.db.get('inventory_adjustments', id) : undefined;
   if (known && isSame(cloud, known, movement)) {
@@ -353,6 +359,8 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
   const reference_id = isSales || isOthers || isOther ? ownName() : named;
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
+  if (openMs !== undefined && reference_type === 'count' && counted === undefined)
+    save(cloud, 'untyped_counts', { movement_id: id, since: timeHere(cloud, created_at, openMs) });
   noteComeTooLate(cloud, balanceStoreId(cloud, location), moved);
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {

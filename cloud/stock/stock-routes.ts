@@ -1,6 +1,6 @@
 import { splitsNoUnit } from '#lib/quantity.ts';
 import { isSoldInParts } from '#lib/trade/goods/sold-in-parts.ts';
-import { readStockCount } from '#lib/trade/goods/stock-count.ts';
+import { readOpenMs, readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { readStockReason } from '#lib/trade/goods/stock-reasons.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { type Call, described, oncePerForm, oncePerKey } from '../core/call.ts';
@@ -160,6 +160,7 @@ export const stockRoutes = described(stockCalls, {
       const before = stockAt(cloud, location, product_id);
       const movement = moveStock(cloud, location, {
         counted: count?.quantity,
+        openMs: readOpenMs(body.metadata),
         created_at: timeHere(
           cloud,
           count ? count.at : body.changed_at,

@@ -29,8 +29,12 @@ const COUNTED_WITHIN_MS = 91 * DAY_MS;
 /** Whoever knew the moment could take the goods off the van's record for it. */
 const unforeseenMs = (): number => Math.random() * 7 * DAY_MS;
 
-const COUNTED = `SELECT 1 FROM inventory_adjustments WHERE product_id = ? AND store_id = ? AND location_id = ?
-  AND created_at >= ? AND reference_type = 'count' AND adjusted_by IN (SELECT value FROM json_each(?)) LIMIT 1`;
+/** What came while a line stood on the sheet that nobody has typed may not have been there when they looked. */
+const COUNTED = `SELECT 1 FROM inventory_adjustments m LEFT JOIN untyped_counts untyped ON untyped.movement_id = m.id
+  WHERE m.product_id = ? AND m.store_id = ? AND m.location_id = ? AND m.created_at >= ? AND m.reference_type = 'count'
+    AND m.adjusted_by IN (SELECT value FROM json_each(?)) AND NOT EXISTS (SELECT 1 FROM inventory_adjustments came
+      WHERE came.product_id = m.product_id AND came.store_id = m.store_id AND came.location_id = m.location_id
+        AND came.quantity_change > 0 AND came.created_at > untyped.since AND came.created_at <= m.created_at) LIMIT 1`;
 
 /** A van is out whenever its outlet counts. So whatever somebody says to be in there would never be missed. */
 export function tellOfUncountedVans(cloud: Cloud, { store, about, news }: Gathered): void {

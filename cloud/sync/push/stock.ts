@@ -1,7 +1,8 @@
 import { withoutDust } from '#lib/quantity.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
-import { readStockCount } from '#lib/trade/goods/stock-count.ts';
+import { readOpenMs, readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
@@ -86,6 +87,10 @@ function countOf({ payload }: AuthoredOperation): ReturnType<typeof readStockCou
   const isOfEarliest = statusWord(payload.reference_type) === 'count' && Number(payload.quantity_change) !== 0;
   return readStockCount(payload.metadata) ?? (isOfEarliest && left !== null ? { quantity: left, at: null } : null);
 }
+
+/** Nobody sees more on a sheet than their till had heard of. */
+const openMsOf = ({ payload, madeAfter }: AuthoredOperation, postedAt: string): number =>
+  Math.max(readOpenMs(payload.metadata), Date.parse(postedAt) - (parseTimeMs(madeAfter) ?? Infinity));
 
 const isCount = (authored: AuthoredOperation): boolean => countOf(authored) !== null;
 
@@ -402,6 +407,7 @@ export const inventory: EntityHandler = {
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, actor.store.id);
     const count = countOf(authored);
     const known = knownOf(authored);
+    const created_at = movedAt(authored, count?.at ?? payload.timestamp, known);
     const isByHand = !known && isOfSale(authored) === false;
     const before = isByHand ? stockAt(cloud, location, product_id) : 0;
     const movement = moveStock(cloud, location, {
@@ -412,7 +418,8 @@ export const inventory: EntityHandler = {
       location_id: isLegacyFloor && !isNamed ? null : location.id,
       quantity_change: changeOf(authored),
       counted: count?.quantity,
-      created_at: movedAt(authored, count?.at ?? payload.timestamp, known),
+      openMs: openMsOf(authored, created_at),
+      created_at,
     });
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
     if (isByHand) tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);

@@ -58,7 +58,7 @@ function useBayloftValue() {
     postedBy: string,
     countedBy = '',
     counted?: CountDraft['counted'],
-    countedAt?: CountDraft['countedAt'],
+    times?: Pick<CountDraft, 'countedAt' | 'shownAt'>,
   ) {
     if (!countDraft) return { ok: false, reason: 'Start a count first.' } as const;
     const posted = new Set(countDraft.posted);
@@ -67,7 +67,7 @@ function useBayloftValue() {
       posted,
       countedBy: countedBy.trim() || countDraft.countedBy,
       counted: counted ?? countDraft.counted,
-      countedAt,
+      ...times,
     };
     const result = await run({ kind: 'count', draft, postedBy });
     setCountDraft((draft) => (draft && !result.ok ? { ...draft, posted: [...posted] } : null));

@@ -139,6 +139,7 @@ export interface WarehouseLine extends Cause {
   type: 'correction' | 'recount';
   idempotencyKey?: string;
   count?: StockAdjustment['count'];
+  openMs?: number;
   countId?: string;
 }
 
@@ -154,6 +155,7 @@ async function postWarehouseLine({ storeId }: BayloftLiveContext, line: Warehous
     quantity_change: line.delta,
     reason: line.reason,
     count: line.count,
+    openMs: line.openMs,
     countId: line.countId,
   };
   return (await step(() => sendAdjustment(request, line), 'Warehouse adjust failed.', stop)).moved;

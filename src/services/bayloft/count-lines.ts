@@ -6,6 +6,7 @@ import { sumBy } from '#lib/values.ts';
 import { type ClockThen, momentNow, timeOf } from '#services/cloud/clock.ts';
 import type { MovedSince } from '#services/inventory/since-count.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
+import type { CountDraft } from './live-types.ts';
 import {
   type BayloftProduct,
   type BayloftUnit,
@@ -32,6 +33,8 @@ export interface CountLine extends Pick<ClockThen, 'clock_set_ms'> {
   qtyByUom: QtyByUom;
   /** When it was last typed. Null while nobody has: then it shows the record, whatever that becomes. */
   countedAt?: string | null;
+  /** Since when it shows the record. Missing in one of an earlier version. */
+  shownAt?: string;
   /** The packs with a field in the line, which stay while somebody types. */
   uomIds?: readonly string[];
 }
@@ -48,7 +51,10 @@ export const countProductOf = (line: CountLine, products = MOCK_PRODUCTS) => byI
 export function applyCountProduct(line: CountLine, product: BayloftProduct | undefined, systemQty: number) {
   const qtyByUom = product ? qtyByUomFromBase(product, systemQty) : {};
   const uomIds = product && countUoms(product, qtyByUom).map(({ id }) => id);
-  return { ...line, countedAt: null, productId: product?.id ?? '', qtyByUom, uomIds };
+  const productId = product?.id ?? '';
+  const isShown = line.countedAt === null && line.productId === productId;
+  const { at: shownAt, clock_set_ms } = isShown ? { ...line, at: line.shownAt } : momentNow();
+  return { ...line, countedAt: null, shownAt, clock_set_ms, productId, qtyByUom, uomIds };
 }
 
 export function lineUoms(product: BayloftProduct, { uomIds, qtyByUom }: CountLine): BayloftUnit[] {
@@ -112,20 +118,28 @@ export const countedMapFromLines = (lines: Lines, products = MOCK_PRODUCTS): Rec
     }),
   );
 
-/** When each was typed, as posting takes it. */
-export const countTimesFromLines = (lines: Lines) =>
-  Object.fromEntries(
-    lines.flatMap(({ productId, countedAt, clock_set_ms }) =>
-      countedAt === undefined ? [] : [[productId, countedAt && timeOf({ at: countedAt, clock_set_ms })]],
-    ),
-  );
+/** When each was typed, or since when it has shown the record, as posting takes it. */
+export function countTimesFromLines(lines: Lines): Required<Pick<CountDraft, 'countedAt' | 'shownAt'>> {
+  const times: ReturnType<typeof countTimesFromLines> = { countedAt: {}, shownAt: {} };
+  for (const { productId, countedAt, shownAt, clock_set_ms } of lines) {
+    if (countedAt !== undefined) times.countedAt[productId] = countedAt && timeOf({ at: countedAt, clock_set_ms });
+    if (countedAt === null && shownAt) times.shownAt[productId] = timeOf({ at: shownAt, clock_set_ms });
+  }
+  return times;
+}
 
-export function movedSinceText(product: BayloftProduct, { change, isSold }: MovedSince, counted: number): string {
-  const [size, left] = [Math.abs(change), counted + change].map((quantity) =>
+/** What was on record when the line was typed. One that nobody has typed follows the record. */
+export const recordedThen = ({ countedAt }: CountLine, systemQty: number, since: MovedSince | undefined): number =>
+  systemQty - (countedAt ? (since?.change ?? 0) : 0);
+
+export function movedSinceText(product: BayloftProduct, line: CountLine, { change, isSold }: MovedSince): string {
+  const shown = countLineBaseQty(product, line);
+  const [size, left] = [Math.abs(change), line.countedAt ? shown + change : shown].map((quantity) =>
     exactStock(product, quantity, baseUom(product)),
   );
   const how = change > 0 ? 'came in' : isSold ? 'sold' : 'went out';
-  return `${size} ${how} since you counted: ${left}`;
+  if (line.countedAt) return `${size} ${how} since you counted: ${left}`;
+  return `${size} ${how} since you added this line: ${left}${isSold ? '' : '. Please look again.'}`;
 }
 
 export interface CountVariance {

@@ -5,6 +5,7 @@ import {
   countLineVariance,
   emptyCountLine,
   firstCountError,
+  movedSinceText,
   typeCount,
 } from './count-lines.ts';
 import type { BayloftProduct } from './model.ts';
@@ -66,6 +67,17 @@ test.each([
   const filled = applyCountProduct(emptyCountLine('a'), product, system);
   const variance = countLineVariance(product, { ...filled, qtyByUom: typed ?? filled.qtyByUom }, system);
   expect(countVarianceBadgeLabel(variance)).toBe(label);
+});
+
+test.each([
+  [false, { change: 24, isSold: 0 }, '24 Units came in since you added this line: 54 Units. Please look again.'],
+  [false, { change: -2, isSold: 1 }, '2 Units sold since you added this line: 28 Units'],
+  [true, { change: 24, isSold: 0 }, '24 Units came in since you counted: 54 Units'],
+])('a line says what has moved while it is open (typed: %s, %o)', (isTyped, moved, text) => {
+  const filled = applyCountProduct(emptyCountLine('a'), soap, 30);
+  const line = isTyped ? typeCount(filled, filled.qtyByUom) : applyCountProduct(filled, soap, 30 + moved.change);
+  expect(movedSinceText(soap, line, { ...moved, productId: 'soap', recountedAt: null })).toBe(text);
+  expect(line.shownAt).toBe(filled.shownAt);
 });
 
 test.each([

@@ -3,7 +3,7 @@ import { upsertRows } from '#db/rows.ts';
 import { sleep } from '#lib/async.ts';
 import { findByCode } from '#lib/barcode.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { correctedAs, reasonsFor } from '#lib/trade/goods/stock-reasons.ts';
 import type { RightPair } from '#lib/trade/people/rights.ts';
 import { readChangeSince, readMovedSince } from '#services/inventory/since-count.ts';
@@ -17,7 +17,7 @@ import { recordInventoryAdjustment } from '../inventory/movements.ts';
 import { releaseIsolationStock, writeOffIsolationStock } from '../warehouse/isolation.ts';
 import { adjustStock } from '../warehouse/server-adjustments.ts';
 import { getSuppliers } from '../warehouse/suppliers.ts';
-import { countTimesFromLines, emptyCountLine, typeCount } from './count-lines.ts';
+import { applyCountProduct, countTimesFromLines, emptyCountLine, typeCount } from './count-lines.ts';
 import { readNextInvoiceRef } from './invoice-ref.ts';
 import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
@@ -400,7 +400,7 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
       await sleep(50);
       const sale = { product_id: noodles, location_id: floor, adjustment_type: 'correction', quantity_change: -5 };
       await apiClient.post('/inventory/adjust', sale);
-      await run(count(floor, { [noodles]: 960 }, countTimesFromLines([line])));
+      await run(count(floor, { [noodles]: 960 }, countTimesFromLines([line]).countedAt));
     },
   ],
 ])('the record ends at what was found, with %s', async (_, left, enter) => {
@@ -411,6 +411,31 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
   await apiClient.post('/inventory/adjust', sale);
   await enter(floor);
   expect(await stock(noodles, floor)).toBe(left);
+});
+
+test.each([
+  ['an hour ago', 60, () => ({ countedAt: { [noodles]: null }, shownAt: { [noodles]: toIso(nowMs() - HOUR_MS) } })],
+  [
+    'just before this clock was put right',
+    0,
+    () => {
+      clockSetMs();
+      setClock(() => Date.now() - HOUR_MS);
+      const line = { ...applyCountProduct(emptyCountLine('1'), undefined, 0), productId: noodles };
+      setClock();
+      return countTimesFromLines([line]);
+    },
+  ],
+])('the cloud knows since when a line has stood there that was left at the record: %s', async (_, minutes, begin) => {
+  const [floor, times] = [await floorId(), begin()];
+  for (const placeId of [floor, warehouseId]) {
+    const counted = { [noodles]: await stock(noodles, placeId) };
+    const draft = { placeId, countedBy: 'Abena', counted, ...times };
+    expect(await run({ kind: 'count', draft, postedBy: 'Abena' })).toMatchObject({ ok: true });
+  }
+  await sync();
+  const since = (await cloud.rows('untyped_counts')).map((line) => nowMs() - Date.parse(String(line.since)));
+  expect(since.map((ms) => Math.round(ms / (10 * MINUTE_MS)) * 10)).toEqual([minutes, minutes]);
 });
 
 test('who has typed a count learns that a colleague has counted the same since', async () => {

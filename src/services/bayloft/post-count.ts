@@ -30,7 +30,7 @@ export function countDeniedReason(can: BayloftLiveContext['can'], place: Bayloft
 async function findVariances(
   snapshot: BayloftSnapshot,
   place: BayloftPlace,
-  { counted, countedAt }: CountDraft,
+  { counted, countedAt, shownAt }: CountDraft,
   products: readonly BayloftProduct[],
   db?: LocalDb,
 ) {
@@ -46,7 +46,9 @@ async function findVariances(
     // What nobody touched says nothing of the shelf, unless the record cannot be right.
     const isFollowed = typed === null && delta === 0;
     const count = isFollowed ? undefined : { quantity: typed ?? countedBase, at: times[productId] ?? now };
-    return { productId, delta, count };
+    const shown = shownAt?.[productId];
+    const openMs = isFollowed && shown ? Date.parse(now) - Date.parse(shown) : undefined;
+    return { productId, delta, count, openMs };
   });
 }
 
@@ -65,9 +67,11 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
     if (place.locationType === 'floor') {
       if (!snapshot.floor) refuse('This outlet has no Floor location yet.');
       const post = async (db: LocalDb) => {
-        const lines = (await findVariances(snapshot, place, draft, products, db)).map(({ productId, delta, count }) => {
+        const variances = await findVariances(snapshot, place, draft, products, db);
+        const lines = variances.map(({ productId, delta, count, openMs }) => {
           const adjustmentType = delta > 0 ? ('restock' as const) : ('manual' as const);
-          return { productId, delta, adjustmentType, metadata: count && countMetadata(count) };
+          const metadata = count ? countMetadata(count) : { open_ms: openMs };
+          return { productId, delta, adjustmentType, metadata };
         });
         return postFloorMovements(context, { ...cause, referenceType: 'count', referenceId: id }, lines, db);
       };

@@ -105,6 +105,8 @@ export interface StockAdjustment {
   reason?: string | null;
   /** What somebody found there, if it is a count. */
   count?: { quantity: number; at: string };
+  /** Of a line of a count that was left at the record: how long it had stood on the sheet. */
+  openMs?: number;
   /** The same for all that was counted together. */
   countId?: string;
   /** When somebody made the change, from `changeTime`. */
@@ -142,13 +144,13 @@ const Adjusted = v.fallback(
  * Answers how the stock has moved, too. The device's own figures are the caller's to set, with `mirrorServerMovements`.
  */
 export async function sendAdjustment(
-  { count, countId, ...request }: StockAdjustment,
+  { count, openMs, countId, ...request }: StockAdjustment,
   { idempotencyKey }: { idempotencyKey?: string } = {},
 ) {
   if (count) await apiHooks.measureClock();
   const counted = count && { ...count, at: toCloudTime(count.at) };
   const found = counted && countMetadata(counted);
-  const metadata = found || countId ? { ...found, count_id: countId } : null;
+  const metadata = found || countId ? { ...found, open_ms: openMs, count_id: countId } : null;
   const key = count ? undefined : idempotencyKey;
   // Where nothing could be measured, the cloud works out itself how wrong this clock is.
   const sent_at = count && !isClockMeasured() ? nowIso() : undefined;

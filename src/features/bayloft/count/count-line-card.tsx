@@ -3,13 +3,13 @@ import { useSeesCost } from '#features/auth/use-permission.ts';
 import {
   type CountLine,
   type CountVariance,
-  countLineBaseQty,
   countLineVariance,
   countProductOf,
   countQtyError,
   countVarianceFeedback,
   lineUoms,
   movedSinceText,
+  recordedThen,
   typeCount,
 } from '#services/bayloft/count-lines.ts';
 import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
@@ -94,14 +94,12 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
     >
       {product && since && (
         <p className={styles.since}>
-          {since.recountedAt
-            ? recountedText(since.recountedAt)
-            : movedSinceText(product, since, countLineBaseQty(product, line))}
+          {since.recountedAt ? recountedText(since.recountedAt) : movedSinceText(product, line, since)}
         </p>
       )}
       {!since?.recountedAt && (
         <CountVarianceBox
-          {...countLineVariance(product, line, systemQty - (since?.change ?? 0))}
+          {...countLineVariance(product, line, recordedThen(line, systemQty, since))}
           costsNothing={!product?.unitCostGhs}
         />
       )}

@@ -12,6 +12,7 @@ import {
   countProductOf,
   countTimesFromLines,
   firstCountError,
+  recordedThen,
 } from '#services/bayloft/count-lines.ts';
 import { byId, formatGhs, qtyAt } from '#services/bayloft/model.ts';
 import { COUNT_OFFLINE_REASON, countDeniedReason } from '#services/bayloft/post-count.ts';
@@ -64,7 +65,7 @@ export function PhysicalCountScreen() {
     const product = countProductOf(line, products);
     const since = count.movedSince(line);
     if (!product || since?.recountedAt) return 0;
-    const recorded = qtyAt(balances, product.id, placeId) - (since?.change ?? 0);
+    const recorded = recordedThen(line, qtyAt(balances, product.id, placeId), since);
     return countLineVariance(product, line, recorded).varianceQty * product.unitCostGhs;
   });
 

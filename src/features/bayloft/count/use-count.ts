@@ -41,12 +41,13 @@ export function useCount() {
   });
 
   const place = byId(locations, placeId);
-  const times = countTimesFromLines(lines);
+  const { countedAt, shownAt } = countTimesFromLines(lines);
+  const times = { ...countedAt, ...shownAt };
   const { data: moved } = useLocalQuery(
     async (db) => place && readMovedSince(storeId, place, times, db),
     [storeId, place?.id, JSON.stringify(times)],
   );
-  const movedSince = ({ productId, countedAt }: CountLine) => (countedAt ? moved?.get(productId) : undefined);
+  const movedSince = ({ productId }: CountLine) => moved?.get(productId);
 
   function note(line: CountLine): void {
     if (line.productId) bayloft.setCountQty(line.productId, countLineBaseQty(countProductOf(line, products), line));

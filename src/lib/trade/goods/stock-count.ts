@@ -1,5 +1,6 @@
 // How a stock movement's `metadata` says that it is a count: what lay there, and when somebody looked. Only the cloud
 // knows all that has moved, so it works out the difference.
+import { HOUR_MS } from '../../time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '../../values.ts';
 
 interface StockCount {
@@ -17,6 +18,16 @@ export function readStockCount(metadata: unknown): StockCount | null {
   const quantity = firstNumber(counted_quantity);
   return quantity === null ? null : { quantity, at: firstText(counted_at) };
 }
+
+/** About as long as it takes to go round a shop. */
+const UNSAID_MS = 2 * HOUR_MS;
+
+/**
+ * How long a line stood on the sheet that was left at the record, and posted without a figure: whoever counted may have
+ * looked at any time until then. Earlier tills don't say.
+ */
+export const readOpenMs = (metadata: unknown): number =>
+  Math.max(0, firstNumber(asRecord(metadata).open_ms) ?? UNSAID_MS);
 
 /**
  * Groups the ledger's rows `m` by what people did: a count and its corrections are one change, any other row is its own. What
