@@ -24,9 +24,10 @@ const FIRST_SCREENS = {
   questions: [
     'src/ui/overlays/question.tsx',
     'src/ui/overlays/confirm-modal.tsx',
-    'src/features/auth/lock/session-lock-overlay.tsx',
     'src/features/support/reportable-error-modal.tsx',
   ],
+  // Once somebody signs in, or where a page opens locked.
+  lock: ['src/features/auth/lock/session-lock-overlay.tsx'],
   database: ['src/db/opening.ts'],
   session: [
     'src/features/auth/sign-in/attempts.ts',
@@ -156,7 +157,9 @@ function fileFor(id: string, context: Rolldown.ChunkingContext): string | null {
   if (id === STAND_INS) return 'stand-ins';
   if (needing.length === 0 || `${needing}` === DOWNLOAD_WORKER) return null;
   const first = Object.keys(FIRST_SCREENS).find((area) => needing.includes(area));
-  if (needing.includes(DOWNLOAD_WORKER)) return first === 'sign-in' ? 'sign-in-data' : 'session-data';
+  // The lock must not wait for all that a session needs.
+  const isEarly = first === 'sign-in' || first === 'lock';
+  if (needing.includes(DOWNLOAD_WORKER)) return isEarly ? 'sign-in-data' : 'session-data';
   if (first) return first;
   if (needing.includes(ON_DEMAND)) return null;
   return needing.length === 1 ? (needing[0] ?? null) : 'rooms';

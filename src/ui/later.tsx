@@ -98,7 +98,7 @@ const loadAll = (wanted: typeof parts): Promise<unknown> =>
 
 const loadNeeded = (when: Needed): Promise<unknown> => loadAll(parts.filter(({ needed }) => needed === when));
 
-/** Questions and notices, and the lock. */
+/** Questions and notices. */
 export const loadPartsOfAnyPage = (): Promise<unknown> => loadNeeded('anywhere');
 
 /** Small, and there within a second of the goods: a new till may lose its line before it has the rest. */

@@ -3,8 +3,6 @@ import { createPortal } from 'react-dom';
 import { ErrorPage } from '#features/shell/error-page.tsx';
 import { signOutFromLock } from '#features/shell/sign-out.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
-import { unlockSession } from '#services/auth/session/unlock.ts';
-import { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { useOnlineReconnectStore } from '#state/online-reconnect-store.ts';
 import { useSessionLockStore } from '#state/session-lock-store.ts';
@@ -13,7 +11,7 @@ import styles from './session-gate.module.css';
 import { useLockKeys } from './use-lock-keys.ts';
 
 const SessionLockOverlay = later(async () => (await import('./session-lock-overlay.tsx')).SessionLockOverlay, {
-  needed: 'anywhere',
+  needed: 'sale',
   // A locked till must not show for one frame.
   Coming: ({ variant }) => variant === 'lock' && <div className={styles.cover} />,
   // Beside the app, in which nothing can be pressed meanwhile.
@@ -56,7 +54,6 @@ export function SessionGate() {
         userId={user.id}
         userName={personName(user) ?? ''}
         storeName={storeName}
-        onUnlock={isLocked ? unlockSession : reconnectOnlineWithPasscode}
         onLogout={signOutFromLock}
         onDismiss={dismiss}
       />

@@ -1,5 +1,7 @@
 import { useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { unlockSession } from '#services/auth/session/unlock.ts';
+import { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts';
 import { Button, InitialsDisc, Modal, ModalTitle, PasscodeField, Text } from '#ui/index.ts';
 import { StatusLine } from '../frame/status-line.tsx';
 import styles from './session-lock-overlay.module.css';
@@ -16,14 +18,14 @@ interface SessionLockOverlayProps {
   userId: string;
   userName?: string | null;
   storeName?: string | null;
-  onUnlock(passcode: string): Promise<void>;
   onLogout(): Promise<void>;
   onDismiss(): void;
 }
 
 /** Starts empty each time it is mounted. */
 export function SessionLockOverlay(props: SessionLockOverlayProps) {
-  const { variant, userId, userName, storeName, onUnlock, onLogout, onDismiss } = props;
+  const { variant, userId, userName, storeName, onLogout, onDismiss } = props;
+  const onUnlock = variant === 'lock' ? unlockSession : reconnectOnlineWithPasscode;
   const [store] = useState(() => createUnlockForm({ onUnlock, onLogout }));
   const form = useStore(store);
   useLayoutEffect(() => store.getState().reset, [store]);

@@ -14,9 +14,9 @@ import {
 import { checkDeviceAuth, DEVICE_STATUS_KEY, recallDeviceAuth } from '../devices/device-authorization.ts';
 import { membershipRefused, refreshEffectivePermissions } from '../permissions/grants.ts';
 import { deviceDoubted, membershipDoubted } from '../permissions/refusals.ts';
-import { offerOnlineReconnect } from '../sign-in/reconnect.ts';
 import { subscribeCrossTabAuthReload } from './cross-tab.ts';
 import { enforceIdleLogoutIfDue } from './idle-logout.ts';
+import { offerOnlineReconnect } from './offer-reconnect.ts';
 import { installQuitSignOutGuard } from './shutdown.ts';
 
 const ASK_AGAIN_MS = 15 * MINUTE_MS;

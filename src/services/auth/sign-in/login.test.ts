@@ -20,13 +20,14 @@ import { updateProfile } from '../account/profile.ts';
 import { deviceMadeMemberId } from '../passcodes/local-users.ts';
 import { storePasscode } from '../passcodes/stored-passcode.ts';
 import { currentUserCan } from '../permissions/access.ts';
+import { offerOnlineReconnect } from '../session/offer-reconnect.ts';
 import { checkAuth } from '../session/restore.ts';
 import { logout } from '../session/sign-out.ts';
 import { sessionUnlockFailure, unlockSession } from '../session/unlock.ts';
 import { staffService } from '../staff/staff-service.ts';
 import { getStoreMembers } from './credentials.ts';
 import { login, loginWithOfflinePasscode, storeLogin } from './login.ts';
-import { offerOnlineReconnect, reconnectOnlineWithPasscode } from './reconnect.ts';
+import { reconnectOnlineWithPasscode } from './reconnect.ts';
 
 const db = useTestDatabase();
 const cloud = useTestCloud();

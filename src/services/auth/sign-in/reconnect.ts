@@ -2,27 +2,14 @@ import { StorageError } from '#db/storage-trouble.ts';
 import { attempt } from '#lib/attempt.ts';
 import { UserError } from '#lib/user-error.ts';
 import { errorMessage, firstText, isFlagOn } from '#lib/values.ts';
-import { isOnline } from '#platform/network.ts';
-import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import {
-  activeStoreId,
-  requireOnlineLogin,
-  setAuthMode,
-  setOfflineRecoveryMessage,
-  useAuthStore,
-} from '#state/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { useOnlineReconnectStore } from '#state/online-reconnect-store.ts';
 import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
 import { findLocalRefusal } from '../passcodes/verify.ts';
 import { membershipRefusalReason } from '../permissions/refusals.ts';
-import {
-  ensureActiveServerSession,
-  isServerSessionUsable,
-  revokeServerSession,
-  switchStoreContext,
-} from '../session/server-session.ts';
+import { revokeServerSession, switchStoreContext } from '../session/server-session.ts';
 import { announceSignOut } from '../session/session-expiry.ts';
 import { forceLogout } from '../session/sign-out.ts';
 import { type LoginResponse, requestLoginAgain } from './credentials.ts';
@@ -97,33 +84,4 @@ export async function resumeServerSession(reply: LoginResponse, passcode: string
   });
   useOnlineReconnectStore.getState().dismiss();
   void attempt('[AuthStore] Sync after online reconnect failed', triggerForegroundSync);
-}
-
-function worksWithoutServerSession(): boolean {
-  const { isAuthenticated, authMode } = useAuthStore.getState();
-  return isAuthenticated && authMode !== 'online';
-}
-
-const serverAnswers = (): Promise<boolean> =>
-  apiClient.get('/healthz', undefined, { skipSessionInvalidation: true }).then(
-    () => true,
-    (error) => error instanceof ApiError && (error.statusCode ?? 500) < 500,
-  );
-
-/** When the network is back: goes online by itself where the tokens allow, else a notice or a prompt asks for the passcode. */
-export async function offerOnlineReconnect(mayPrompt: () => boolean = () => true): Promise<void> {
-  if (!worksWithoutServerSession() || !(await isOnline())) return;
-  const state = await ensureActiveServerSession();
-  // With the network up and the server down, the passcode would be asked for in vain.
-  if (state === 'missing' && !(await serverAnswers())) return;
-  if (!worksWithoutServerSession()) return;
-  if (isServerSessionUsable(state)) {
-    // The session works again, so remove the "enter your passcode" notice.
-    if (useAuthStore.getState().authMode === 'reauth_required') setOfflineRecoveryMessage(null);
-    setAuthMode('online');
-  }
-  if (state === 'missing') {
-    requireOnlineLogin();
-    if (mayPrompt()) useOnlineReconnectStore.getState().open();
-  }
 }
