@@ -2,6 +2,7 @@
 
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { demoCustomerId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import {
@@ -18,6 +19,7 @@ import {
 } from '../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
+type Pushed = Parameters<TestTill['push']>[number];
 const KOFI = { name: 'Kofi', phone: '0209999991' };
 
 let rep: TestTill;
@@ -232,3 +234,21 @@ test('a new unit is itself, though another business has used its id for one that
   expect(await areTaken(manager, unit('Crate of ten'), operation('product_uom_stacks', pack))).toEqual([true, true]);
   expect(await cloud.row('product_uom_stacks', 'pack')).toMatchObject(pack);
 });
+
+test.each<[string, (id: string) => Pushed, (id: string) => Pushed]>([
+  ['a sale', (id) => sale(id, 1, { store_id }), (id) => sale(id, 5)],
+  ['a return', (id) => sale(id, 1, { store_id }), (id) => returnOf('sold', 1, { id })],
+  [
+    'a customer',
+    (id) => saleOnAccount('theirs', 1, { store_id, customer_id: id }),
+    (id) => operation('customers', { id, ...KOFI }),
+  ],
+])(
+  '%s comes, whatever another business has sent before it under an id that says whose it is',
+  async (_, first, own) => {
+    const id = newOutletId(manager.storeId);
+    await rep.push(first(id));
+    expect(await areTaken(manager, sale('sold', 5), own(id))).toEqual([true, true]);
+    expect(await areTaken(rep, sale(newOutletId(store_id), 1, { store_id }))).toEqual([true]);
+  },
+);

@@ -1,5 +1,6 @@
 import { tablesWith } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { saysWhose } from '#lib/outlet-ids.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
@@ -75,7 +76,7 @@ export function claimCustomer(cloud: Cloud, { id, store_id }: { id: string; stor
     cloud.db.where('transactions', { customer_id: id }),
     cloud.db.where('credit_transactions', { customer_id: id }),
   ];
-  if (sale && sale.store_id !== store_id && entry?.store_id !== store_id)
+  if (!saysWhose(id) && sale && sale.store_id !== store_id && entry?.store_id !== store_id)
     throw conflict('This id belongs to another record.');
   freeOthersRows(cloud, { id, store_id }, 'customer_id');
 }

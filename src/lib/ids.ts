@@ -22,7 +22,7 @@ export const hyphenateUuid = (hex: string): string =>
   [hex.slice(0, 8), hex.slice(8, 12), hex.slice(12, 16), hex.slice(16, 20), hex.slice(20)].join('-');
 
 /** The first 32 of these hexadecimal digits, with a UUID's version and variant set in them. */
-export function uuidFromHex(hex: string, version: 4 | 5 = 4): string {
+export function uuidFromHex(hex: string, version: 4 | 5 | 8 = 4): string {
   const variant = '89ab'.charAt(Number.parseInt(hex.charAt(16), 16) % 4);
   return hyphenateUuid(`${hex.slice(0, 12)}${version}${hex.slice(13, 16)}${variant}${hex.slice(17, 32)}`);
 }

@@ -1,3 +1,4 @@
+import { isOutletsId } from '#lib/outlet-ids.ts';
 import { errorThen, parseTimeMs } from '#lib/time.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -165,14 +166,15 @@ export function requireRight(authored: AuthoredOperation, needed: NeededRight | 
   if (needed && !mayDo(authored, needed)) throw notAllowed(needed[0]);
 }
 
-/** The stored row of this id, if there is one. That of another outlet is out of reach. */
+/** The stored row of this id, if there is one. That of another outlet is out of reach, also before it has come. */
 export function ownRow<T extends TableName>(
   { cloud, actor }: AuthoredOperation,
   table: T,
   id: string | null,
 ): Row<T> | undefined {
   const row = cloud.db.get(table, id);
-  if (row && (row as JsonRecord).store_id !== actor.store.id) throw notAllowed("change another outlet's records");
+  const isOwn = row ? (row as JsonRecord).store_id === actor.store.id : !id || isOutletsId(id, actor.store.id);
+  if (!isOwn) throw notAllowed("change another outlet's records");
   return row;
 }
 

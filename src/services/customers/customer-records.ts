@@ -8,8 +8,8 @@ import { type EnteredColumn, enteredColumns, type Row } from '#db/schema/index.t
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { mayStillClearSql } from '#lib/trade/money/ledger-rows.ts';
 import { UNDONE } from '#lib/trade/orders/called-off.ts';
@@ -110,7 +110,7 @@ export async function createCustomer(input: NewCustomer): Promise<Customer> {
   await assertCanMutateOffline();
   assertNamed(input.name);
   const { store_id, created_by, primary_owner_id, profile_id } = input;
-  const id = newSyncUuid();
+  const id = newOutletId(store_id);
   const now = nowIso();
   const row = {
     ...customerColumns(input, await storeCountryCode(store_id)),

@@ -4,7 +4,7 @@ import { deleteRow, insertRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { sumBy } from '#lib/values.ts';
@@ -30,7 +30,7 @@ const soleWalkInId = ([first, second]: CustomerRow[]): string | null =>
 async function createWalkIn(storeId: string, db: LocalDb): Promise<string> {
   const now = nowIso();
   const row = {
-    id: newSyncUuid(),
+    id: newOutletId(storeId),
     store_id: storeId,
     name: WALK_IN_CUSTOMER_NAME,
     total_purchases_cents: 0,

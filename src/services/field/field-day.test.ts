@@ -4,6 +4,8 @@ import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts'
 import { registerActionSheet } from '#platform/alerts.ts';
 import { useToastStore } from '#platform/toast.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { createCustomer } from '#services/customers/customer-records.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { isFieldStockConfirmError, listFieldStock } from '#services/inventory/field-stock-api.ts';
 import { getLocalAgentBagLocationId, listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
@@ -15,6 +17,7 @@ import { noteCopiesOf } from '#services/sync/rescue/copies-note.ts';
 import { takeInLostWrites } from '#services/sync/rescue/restore.ts';
 import { addToCart } from '#services/till/cart/quantities.ts';
 import { stepUnit } from '#services/till/register/quick-step.ts';
+import { bindTillToStore } from '#services/till/session/ownership.ts';
 import { pauseLiveTill, tillContext } from '#services/till/session/pause.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
 import { clearCart, clearLiveSale, effectiveCartCustomerId, useCartStore } from '#state/cart-store.ts';
@@ -99,6 +102,30 @@ test('a day worked offline reaches the cloud whole', async () => {
   expect(await visits.listVisits({ storeId, currentUserId: YAW, limit: 0 })).toMatchObject([
     { agent_name: 'Yaw Darko', customer_name: 'Mama Adwoa Provisions', sale_count: 1, sale_total_cents: 3500 },
   ]);
+});
+
+test('what waits on a till arrives, though somebody who can read it there has sent it for a business of their own', async () => {
+  onTestFinished(resetTill);
+  bindTillToStore(storeId);
+  setOnline(false);
+  const { visitId } = await onVisit();
+  const { id: customerId } = await createCustomer({ store_id: storeId, name: 'Ama', phone: '0209999991' });
+  await recordCreditTransaction(customerId, storeId, -500, 'payment');
+  addToCart({ product: { ...milk(), id: PASTE }, sellOption: null });
+  const { saleId } = useCartStore.getState();
+  await sellPaste(visitId, 2, { saleId });
+  const waiting = await listOpenQueueItems();
+
+  setOnline(true);
+  const friend = await cloud.signIn('yaw');
+  const form = { storeName: 'Yaw Spices', countryCode: 'GH' };
+  const { store } = await friend.succeed('POST', '/stores/add-for-current-user', form);
+  const theirs = waiting.map(({ entity_type, entity_id, operation, payload }) => {
+    const row = { entity_type, entity_id, operation, payload: JSON.parse(payload) };
+    return JSON.parse(JSON.stringify(row).replaceAll(storeId, store.id));
+  });
+  await friend.push(...theirs);
+  await sync();
 });
 
 test('each shop pays for what was rung up for it, also after a pause and a visit elsewhere', async () => {

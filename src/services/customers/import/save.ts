@@ -7,6 +7,7 @@ import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { sleep } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { chunk, errorMessage } from '#lib/values.ts';
 import { enqueueAll } from '#services/outbox/enqueue.ts';
@@ -56,7 +57,7 @@ function customerRowOf(record: OutletRecord, country: string, createdBy: string 
     ...BLANK,
     ...customerColumns(record, country),
     ...organisationOf(record),
-    id: newSyncUuid(),
+    id: newOutletId(record.store_id),
     store_id: record.store_id,
     name: record.name,
     total_purchases_cents: 0,

@@ -5,7 +5,7 @@ import { deleteRow, getRow, insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { type LedgerCause, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import { creditRowBalanceAmount, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
@@ -76,7 +76,7 @@ export function recordCreditTransaction(
   const write = async (db: LocalDb) => {
     await assertCanMutateOffline(db);
     const entry: CreditTransaction = {
-      id: options.id ?? newSyncUuid(),
+      id: options.id ?? newOutletId(storeId),
       customer_id: customerId,
       store_id: storeId,
       transaction_id: options.transactionId ?? null,

@@ -5,7 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import { wordsOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -63,7 +63,7 @@ export async function recordVisitActivity(input: {
       }
       const now = nowIso();
       const activity = {
-        id: newSyncUuid(),
+        id: newOutletId(storeId),
         store_id: storeId,
         visit_id: visitId,
         agent_user_id: agentUserId,

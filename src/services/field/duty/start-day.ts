@@ -2,7 +2,7 @@
 import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { FieldError } from '../field-error.ts';
@@ -56,7 +56,7 @@ export async function startDutySession(input: StartDayInput): Promise<AgentDutyS
     await assertOffDuty(storeId, agentUserId, db);
     const day = {
       ...NO_CHECKOUT,
-      id: newSyncUuid(),
+      id: newOutletId(storeId),
       store_id: storeId,
       merchant_id: input.merchantId || null,
       agent_user_id: agentUserId,

@@ -1,7 +1,7 @@
 import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { readActiveVisit } from '#services/customers/active-visit.ts';
@@ -59,7 +59,7 @@ async function insertVisit(input: BeginVisitInput, fix: Fix, db: LocalDb): Promi
   const pin = await seedCustomerGpsOnFirstVisit(input.customerId, fix, db);
   const now = nowIso();
   const visit = {
-    id: newSyncUuid(),
+    id: newOutletId(input.storeId),
     store_id: input.storeId,
     merchant_id: input.merchantId || null,
     agent_user_id: input.agentUserId,

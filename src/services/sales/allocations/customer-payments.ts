@@ -3,7 +3,7 @@
 import { getRow, insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import type { LedgerCause } from '#lib/trade/money/ledger-cause.ts';
@@ -105,7 +105,7 @@ function settleFromCredit(payer: Payer, key: string, lines: AllocationLine[], db
         'SELECT 1 FROM use_credit_allocations WHERE idempotency_key = ? AND sale_id = ? AND deleted_at IS NULL';
       if (await db.first(sql, [key, saleId])) continue;
       const row = {
-        id: newSyncUuid(),
+        id: newOutletId(payer.storeId),
         store_id: payer.storeId,
         customer_id: payer.customerId,
         sale_id: saleId,

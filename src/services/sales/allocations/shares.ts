@@ -2,7 +2,7 @@
 import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
@@ -27,7 +27,7 @@ export async function insertPaymentAllocationRowsInTxn(
 ): Promise<void> {
   for (const { saleId, amountCents } of payingLines(split.lines)) {
     const share = {
-      id: newSyncUuid(),
+      id: newOutletId(split.storeId),
       customer_id: split.customerId,
       credit_transaction_id: split.creditTransactionId,
       amount_cents: amountCents,

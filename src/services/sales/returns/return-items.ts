@@ -2,8 +2,8 @@ import { getRow, insertRow, upsertRows } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { newSyncUuid } from '#lib/ids.ts';
 import { allocateCents } from '#lib/money.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { returnClearedDebtId } from '#lib/trade/money/ledger-ids.ts';
 import { RETURNED_GOODS_NOTE } from '#lib/trade/money/ledger-notes.ts';
@@ -54,7 +54,7 @@ export function returnRow(
   quote: Refund,
   details: JsonRecord,
 ): TransactionWithItems {
-  const [id, now] = [input.id ?? newSyncUuid(), nowIso()];
+  const [id, now] = [input.id ?? newOutletId(sale.storeId), nowIso()];
   const { tender, lines, merchandiseRefundCents } = quote;
   const refundedBy = refundsBy(tender, quote.back);
   const totalRefundCents = sumBy(Object.values(refundedBy), (cents) => cents ?? 0);

@@ -1,8 +1,8 @@
 // An order was paid at two tills, of which one had no network. Both wrote the payment down under the order's own id.
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { newSyncUuid } from '#lib/ids.ts';
-import { asRecord, type JsonRecord, omit } from '#lib/values.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
+import { asRecord, firstText, type JsonRecord, omit } from '#lib/values.ts';
 import { FRESH_START, patchOutboxRows } from '#services/outbox/marks.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
@@ -13,7 +13,7 @@ export const isPaidTwice = (item: { entityType: string; serverSnapshot: JsonReco
 
 /** The payment taken here goes onto the account by itself, beside the one that has paid the order. */
 export async function countBothPayments(row: OutboxRow, online: JsonRecord, db: LocalDb): Promise<void> {
-  const apart = { id: newSyncUuid(), transaction_id: null, cause: 'added_to_credit' };
+  const apart = { id: newOutletId(firstText(online.store_id)), transaction_id: null, cause: 'added_to_credit' };
   const payload = { ...omit(asRecord(row.payload), ['conflict_hint']), ...apart };
   await withDbTransaction(
     async (db) => {

@@ -1,4 +1,4 @@
-import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { getQuantityStep, stepSellQuantity } from '#lib/trade/goods/sell-quantity.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
@@ -37,7 +37,7 @@ interface Addition {
 export function addToCart({ product, sellOption, quantityToAdd }: Addition): boolean {
   recordMeaningfulActivity();
   if (refusesChange()) return false;
-  const { items, partnerPricing } = useCartStore.getState();
+  const { items, partnerPricing, storeId } = useCartStore.getState();
   const candidate = buildCartLine(product, sellOption, partnerPricing);
   const existing = items.find(({ id }) => id === candidate.id);
   const amount =
@@ -50,7 +50,7 @@ export function addToCart({ product, sellOption, quantityToAdd }: Addition): boo
   else
     useCartStore.setState({
       items: [...items, withQuantity(candidate, quantity)],
-      ...(items.length === 0 && { saleId: newSyncUuid() }),
+      ...(items.length === 0 && { saleId: newOutletId(storeId) }),
     });
   return true;
 }

@@ -3,9 +3,10 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { isOutletsId, newOutletId } from '#lib/outlet-ids.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { forgetCharge } from '#services/sales/payments/online/open-charges.ts';
+import { activeStoreId } from '#state/auth-store.ts';
 import { isTillPaymentProcessing, useCartStore } from '#state/cart-store.ts';
 import { clearParkedTill, sessionsFor } from '#state/parked-till-store.ts';
 import { CART_SUBJECT } from '../cart/standing.ts';
@@ -14,9 +15,10 @@ import { type SoldLine, saySoldElsewhere, takeOffTill } from '../session/sold-ca
 
 /** The sale id is stable for the cart's life, across tabs and restarts, so a repeated payment books one sale. */
 export function saleIdOfCart(): string {
-  const { saleId } = useCartStore.getState();
-  if (saleId) return saleId;
-  const fresh = newSyncUuid();
+  const [{ saleId }, storeId] = [useCartStore.getState(), activeStoreId()];
+  // A window that shows another outlet may have begun it there, and the cloud would refuse it here.
+  if (saleId && (!storeId || isOutletsId(saleId, storeId))) return saleId;
+  const fresh = newOutletId(storeId);
   useCartStore.setState({ saleId: fresh });
   return fresh;
 }

@@ -1,5 +1,6 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest';
 import { insertRow, updateRow } from '#db/rows.ts';
+import { isOutletsId, newOutletId } from '#lib/outlet-ids.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { forgetCharge, noteCharge } from '#services/sales/payments/online/open-charges.ts';
 import { useAuthStore } from '#state/auth-store.ts';
@@ -10,6 +11,7 @@ import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { setCheckout } from '../cart/prices.ts';
 import { addToCart } from '../cart/quantities.ts';
 import { CART_SUBJECT } from '../cart/standing.ts';
+import { saleIdOfCart } from '../checkout/open-sale.ts';
 import { repointLiveCartAndParked } from './customer-merge.ts';
 import { followTillOwner, releaseTill } from './ownership.ts';
 import { pauseLiveTill, tillContext } from './pause.ts';
@@ -130,6 +132,15 @@ describe('whose till it is', () => {
     endSession('logout');
     signIn('kofi');
     expect([cartInWords(), labels()]).toEqual([['2 milk:base at 500'], ['Walk-in · 1 item']]);
+  });
+
+  test('a sale keeps its id, unless another window has begun it at another outlet', () => {
+    add(1);
+    const ids = [useCartStore.getState().saleId, saleIdOfCart()];
+    useCartStore.setState({ storeId: 'bantama', saleId: newOutletId('bantama') });
+    ids.push(saleIdOfCart(), saleIdOfCart());
+    expect(ids).toEqual([ids[0], ids[0], ids[3], ids[3]]);
+    expect(ids.map((id) => isOutletsId(String(id), 'adum'))).toEqual([true, true, true, true]);
   });
 
   test('a restart brings the sale back, but not a payment in progress', async () => {

@@ -1,6 +1,6 @@
 // Two windows share one cart, and one may add a line in the very moment in which the other completes, pauses or empties
 // the sale. What did not leave with it stays on the till, for the next one.
-import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { changedFields, isEqual } from '#lib/values.ts';
 import { showUntilRead } from '#platform/alerts.ts';
@@ -64,11 +64,11 @@ function mergeLines(base: readonly CartItem[], mine: readonly CartItem[], theirs
 /** The next sale has no customer yet, so prices of the last one's don't pass on. */
 function keepOnTill(lines: readonly CartItem[]): void {
   if (lines.length === 0) return;
-  const { items, saleId, partnerPricing } = useCartStore.getState();
+  const { items, saleId, storeId, partnerPricing } = useCartStore.getState();
   const priced = lines.map((line) =>
     applyBookPrice(dropAgreedPrice(line), line.public_unit_price_cents, partnerPricing),
   );
-  useCartStore.setState({ items: mergeLines([], priced, items), saleId: saleId ?? newSyncUuid() });
+  useCartStore.setState({ items: mergeLines([], priced, items), saleId: saleId ?? newOutletId(storeId) });
 }
 
 function keepUnsold(lines: readonly CartItem[]): void {
