@@ -57,7 +57,7 @@ export function rowsOfVoid(
 }
 
 /** With what it pays, and what is still to be told of it. */
-function moveEntryAside(cloud: Cloud, row: LedgerRow): void {
+export function moveEntryAside(cloud: Cloud, row: LedgerRow): void {
   const id = moveAside(cloud, 'credit_transactions', row);
   for (const table of ['payment_allocations', 'payment_balance_allocations'] as const)
     for (const share of cloud.db.where(table, { credit_transaction_id: row.id }))

@@ -4,10 +4,13 @@ import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { newOutletId } from '#lib/outlet-ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { demoCustomerId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
+  change,
   LATER,
   ledgerRow,
   ofSale,
@@ -16,6 +19,7 @@ import {
   returnOf,
   sale,
   saleOnAccount,
+  shortRefundOf,
 } from '../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
@@ -252,3 +256,17 @@ test.each<[string, (id: string) => Pushed, (id: string) => Pushed]>([
     expect(await areTaken(rep, sale(newOutletId(store_id), 1, { store_id }))).toEqual([true]);
   },
 );
+
+test('an order and its refund count, though another business has used the ids that follow from its own', async () => {
+  const [refundId, creditId] = [shortRefundIdForSale('order'), codShortSupplyCreditIdForSale('order')];
+  const payment = ledgerRow('payment', -100, { id: creditId, store_id, customer_id: 'theirs' });
+  expect(await areTaken(rep, sale(refundId, 1, { store_id }), payment)).toEqual([true, true]);
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }];
+  const packed = change('order', { metadata: { shortPick: { decidedAt: cloud.cloud.nowIso(), lines } } });
+  const rows = [sale('order', 5, { ...LATER, ...AKUA }), packed, shortRefundOf('order', 2, AKUA)];
+  expect(await areTaken(manager, ...rows)).toEqual([true, true, true]);
+  const inDrawer = 'SELECT sum(cents) FROM money_movements WHERE store_id = ? AND (sale_id = ? OR store_id <> ?)';
+  const cents = [rep.storeId, store_id].map((id) => cloud.cloud.db.number(inDrawer, id, 'order', rep.storeId));
+  expect(cents).toEqual([9600, 3300]);
+  expect(await areTaken(rep, sale(refundId, 1, { store_id }))).toEqual([false]);
+});
