@@ -31,8 +31,11 @@ const MOST_OFF = 0.1;
 /** Of many goods nobody has entered what they cost: such a share of their price, then. */
 export const LIKELY_COST = 0.75;
 
-export const isBelowCost = (cents: number, costCents: number | null = 0, publicCents: number | null = 0): boolean =>
-  cents < (costCents || (publicCents ?? 0) * LIKELY_COST);
+export const likelyCost = (costCents: number | null = 0, publicCents: number | null = 0): number =>
+  costCents || (publicCents ?? 0) * LIKELY_COST;
+
+export const isBelowCost = (cents: number, costCents?: number | null, publicCents?: number | null): boolean =>
+  cents < likelyCost(costCents, publicCents);
 
 function notePack(cloud: Cloud, { product_id, uom_id }: JsonRecord, user_id: string): void {
   const unit = cloud.db.find('product_uom_stacks', {

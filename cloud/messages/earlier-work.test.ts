@@ -295,7 +295,10 @@ test.each([
 
 test.each([
   ['', /\n\n[^\n]+: lost goods that had cost ₵[1-9][\d.]+ \(Kwabena[^\n]+$/],
-  [', also where nobody has entered what it had cost', /\n\n[^\n]+: lost goods of unknown cost \(Kwabena[^\n]+$/],
+  [
+    ', also where nobody has entered what it had cost',
+    /\n\n[^\n]+: lost goods that had cost about ₵[1-9][\d.]+ \(Kwabena[^\n]+$/,
+  ],
 ])(
   'who runs the outlet reads what a phone without a network has lost in a month that is over%s',
   async (more, told) => {

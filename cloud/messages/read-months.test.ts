@@ -1,12 +1,12 @@
 // What people are paid by for a month that is over.
 
 import { expect, test } from 'vitest';
-import { DAY_MS } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { ago, cashier, cloud, manager, pass, readBy, rep, signInKeeper, stock, visit } from '#tests/adum.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { save } from '../core/rows.ts';
 import { isolationId } from '../stock/locations.ts';
-import { AKUA, LATER, ledgerRow, movement, ofSale, sale } from '../testing/operations.ts';
+import { AKUA, LATER, ledgerRow, movement, ofSale, RICE, sale } from '../testing/operations.ts';
 
 const changeSale = (change: () => object) => () => save(cloud.cloud, 'sales', { id: 'sold', ...change() });
 
@@ -73,21 +73,36 @@ test('what has changed in a month that was read waits for no old sales of anothe
   expect((await readBy(manager)).join()).toMatch(/Reports of [^\n]+, Yaw Darko: 1 visit more/);
 });
 
-test.each<[string, (then: string) => PushedOperation[], RegExp]>([
+const LOST = /Reports of \w+ \d{4}: lost goods that had cost ₵[\d,.]+ \(Esi Quaye\)$/m;
+const ACCOUNTED_FOR = /Reports of \w+ \d{4}: missing goods accounted for that had cost ₵[\d,.]+$/m;
+
+type Rows = (then: string) => PushedOperation[];
+
+const soldThen: Rows = (at) => [sale('late', 5, { created_at: at }), ofSale('late', -5, { timestamp: at })];
+
+test.each<[string, { byKeeper?: Rows; byCashier?: Rows }, RegExp[]]>([
   [
     'grown, as by goods that a phone says to have isolated then',
-    (timestamp) => [
-      movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
-      movement(50, { reason: 'Isolated from floor (damage)', location_id: isolationId(manager.storeId), timestamp }),
-    ],
-    /Reports of \w+ \d{4}: lost goods that had cost ₵[\d,.]+ \(Esi Quaye\)$/m,
+    {
+      byKeeper: (timestamp) => [
+        movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
+        movement(50, { reason: 'Isolated from floor (damage)', location_id: isolationId(manager.storeId), timestamp }),
+      ],
+    },
+    [LOST],
   ],
+  ['shrunk, as by a sale that explains what a count has missed', { byCashier: soldThen }, [ACCOUNTED_FOR]],
   [
-    'shrunk, as by a sale that explains what a count has missed',
-    (at) => [sale('late', 5, { created_at: at }), ofSale('late', -5, { timestamp: at })],
-    /Reports of \w+ \d{4}: missing goods accounted for that had cost ₵[\d,.]+$/m,
+    'grown by as many as are accounted for on the same day',
+    {
+      byKeeper: (then) => [
+        movement(-5, { adjustment_type: 'damage', timestamp: toIso(Date.parse(then) + 2 * HOUR_MS) }),
+      ],
+      byCashier: soldThen,
+    },
+    [LOST, ACCOUNTED_FOR],
   ],
-])('losses of a month that was read have %s, while nothing else moved', async (_, late, told) => {
+])('losses of a month that was read have %s, while nothing else moved', async (_, { byKeeper, byCashier }, told) => {
   const { deviceId } = await signInKeeper();
   const then = ago(0);
   await pass(1);
@@ -96,8 +111,32 @@ test.each<[string, (then: string) => PushedOperation[], RegExp]>([
   await pass(80 * 24);
   await manager.push();
   const keeper = await cloud.signIn('esi', 'adum', deviceId);
-  await (late(then)[0]?.entity_type === 'inventory' ? keeper : cashier).push(...late(then));
+  await keeper.push(...(byKeeper?.(then) ?? []));
+  await cashier.push(...(byCashier?.(then) ?? []));
   await pass(24);
   await manager.push();
-  expect((await readBy(manager)).join('\n')).toMatch(told);
+  const read = (await readBy(manager)).join('\n');
+  for (const line of told) expect(read).toMatch(line);
 });
+
+test.each([
+  ['written off', 'write-off', { reason_type: 'damage' }, false],
+  ['released to the floor', 'release', {}, true],
+])(
+  'goods that lay in isolation for weeks, and are %s once the month was read',
+  async (_, how, reason, isAccountedFor) => {
+    const keeper = await signInKeeper();
+    const [timestamp, location_id] = [ago(0), isolationId(manager.storeId)];
+    await keeper.push(
+      movement(-5, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
+      movement(5, { reason: 'Isolated from floor (damage)', location_id, timestamp }),
+    );
+    await pass(80 * 24);
+    await manager.push();
+    const goods = { product_id: RICE, quantity_base: 5, ...reason };
+    await manager.succeed('POST', `/stores/${manager.storeId}/isolation/${how}`, goods);
+    await pass(24);
+    await manager.push();
+    expect(ACCOUNTED_FOR.test((await readBy(manager)).join('\n'))).toBe(isAccountedFor);
+  },
+);

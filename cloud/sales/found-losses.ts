@@ -5,7 +5,9 @@ import { quantityText } from '#lib/quantity.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
@@ -50,8 +52,14 @@ function noteLatePut(cloud: Cloud, { id, store_id, created_at }: JsonRecord, use
 const FOUND_SINCE = `SELECT total(quantity_change) FROM inventory_adjustments
   WHERE product_id = ? AND store_id = ? AND coalesce(location_id, ?) = ? AND reference_type = 'count' AND created_at >= ?`;
 
-/** Some are missing from any shelf, or miscounted. Of a handful that may be half. */
-const missingAnyway = (put: number): number => Math.max(put / 5, Math.min(put / 2, 3));
+/** In cedis. What costs more, people count with care. */
+const CHEAP_CENTS = 100_00;
+
+/** Some are missing from any shelf, or miscounted. Of a handful that may be half, but fewer the dearer they are. */
+function missingAnyway(put: number, { cost_cents, price_cents }: Row<'products'>): number {
+  const cheap = Math.max(put / 5, Math.min(put / 2, 3));
+  return cheap * Math.min(1, CHEAP_CENTS / likelyCost(cost_cents, price_cents));
+}
 
 /** How many of what somebody has put at one place no count has found there. */
 export function notFoundOf(cloud: Cloud, puts: Movement[]): number {
@@ -62,7 +70,8 @@ export function notFoundOf(cloud: Cloud, puts: Movement[]): number {
   const found = cloud.db.number(FOUND_SINCE, product_id, store_id, floor, first.location_id ?? floor, created_at);
   const put = sumBy(puts, ({ quantity_change }) => quantity_change);
   const missed = Math.min(put, 0 - found);
-  return missed > missingAnyway(put) ? missed : 0;
+  const product = cloud.db.get('products', product_id);
+  return product && missed > missingAnyway(put, product) ? missed : 0;
 }
 
 export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): void {

@@ -19,6 +19,7 @@ import {
 } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { save } from '../core/rows.ts';
 import { roleDefinitionId } from '../members/members.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import {
@@ -243,6 +244,16 @@ test.each([
   ['has missed a few', 40, 0, []],
   ['has missed one of four', 3, 0, [], 4],
   ['has missed three of four', 1, 0, [expect.stringMatching(/: 3 × [^\n]+$/)], 4],
+  ['has missed three of six', 3, 0, [], 6],
+  ['has missed one of six phones', 5, 0, [expect.stringMatching(/: 1 × [^\n]+$/)], 6, { cost_cents: 150_000 }],
+  [
+    'has missed one of six phones whose cost nobody has entered',
+    5,
+    0,
+    [expect.stringMatching(/: 1 × [^\n]+$/)],
+    6,
+    { cost_cents: null, price_cents: 180_000 },
+  ],
   ['is explained by what was sent after them', 0, 50, []],
   ['has missed half of them', 25, 0, [expect.stringMatching(/: 25 × [^\n]+, which a count has not found [^\n]+$/)]],
   [
@@ -257,7 +268,8 @@ test.each([
   ],
 ])(
   'goods that somebody says late to have isolated before a count, which %s',
-  async (_, found, thrown, told, put = 50) => {
+  async (_, found, thrown, told, put = 50, product: object = {}) => {
+    cloud.cloud.write(() => save(cloud.cloud, 'products', { id: RICE, ...product }));
     const keeper = await signInKeeper();
     const [timestamp, there] = [ago(0), { location_id: isolationId(manager.storeId) }];
     await pass(1);

@@ -129,12 +129,14 @@ const isPaidUnread = ({ paid, paidNow }: Books, lines: string[]): boolean =>
 /** Of a day that was over: what its cash or the terminal's slip should have come to more. */
 const MORE = /₵([\d,.]+) more(?: on the card terminal's slip)?(?: \(|$)/;
 const LOST = /lost goods that had cost ₵([\d,.]+)/;
+const ACCOUNTED_FOR = /missing goods accounted for that had cost ₵([\d,.]+)/;
 /** A bag's price by its cost. */
 const MARGIN = 32 / 27.5;
 
 const amountIn = (line: string, words: RegExp): number => 100 * Number(words.exec(line)?.[1]?.replaceAll(',', '') ?? 0);
 
-const centsIn = (line: string): number => amountIn(line, MORE) + MARGIN * amountIn(line, LOST);
+const centsIn = (line: string): number =>
+  amountIn(line, MORE) + MARGIN * (amountIn(line, LOST) - amountIn(line, ACCOUNTED_FOR));
 
 /** Seen is what a line names: the sale, the customer or the goods. */
 export async function playWeeks(steps: Step[]): Promise<{ isLost: boolean; isSeen: boolean }> {
