@@ -215,12 +215,13 @@ export const saved_answers = table({
   id: key,
   request_hash: text,
   record_id: text.orNull, // which an upload was about; those of an earlier version name none
+  row_id: text.orNull, // the same record by its own id alone
   sent_by: text.orNull, // whose session has sent it
   retry_count: integer.default(0),
   /** When its device had last changed what it sent, by the cloud's clock. */
   worded_ms: integer.orNull,
   answer: json,
-});
+}).with(sharedIndex('idx_answers_row', 'row_id', 'row_id IS NOT NULL'));
 
 /** What a device has set of a record. `fields` tells when each was queued there, on which version, and who has sent it. */
 export const newest_edits = table({

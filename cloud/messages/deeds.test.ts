@@ -385,8 +385,10 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
     const { outbox_author_token } = await manager.succeed('POST', '/sync/schema-handshake', {});
     const colleague = await cloud.signIn('akosua', 'adum', manager.deviceId);
     const send = async (id: string, isTaken: boolean) => {
-      expect(await areTaken(colleague, { ...row(id, isTaken), outbox_author_token })).toEqual([true]);
-      expect(await areTaken(manager, { ...row(id, false), outbox_author_token })).toEqual([true]);
+      const own = { ...row(id, false), outbox_author_token };
+      const first = isTaken ? { ...row(id, true), outbox_author_token } : own;
+      expect(await areTaken(colleague, first)).toEqual([true]);
+      expect(await areTaken(manager, own)).toEqual([true]);
       return (await cloud.rows('messages', { type: 'taken_orders' })).map(({ subject, body }) => [subject, body]);
     };
     expect(await send('same', false)).toEqual([]);
@@ -425,7 +427,8 @@ test.each([
   ['with less money', 100, [expect.stringMatching(/payment #paid of Yaw [^\n]+ sent before with less money$/)]],
 ])("who sends a colleague's waiting payment %s is read about, or not", async (_, cents, told) => {
   const { outbox_author_token } = await rep.succeed('POST', '/sync/schema-handshake', {});
-  const paid = (amount_cents: number) => ledgerRow('payment', amount_cents, { id: 'paid', created_at: ago(0) });
+  const created_at = ago(0);
+  const paid = (amount_cents: number) => ledgerRow('payment', amount_cents, { id: 'paid', created_at });
   const [first, own] = [paid(0 - cents), paid(-16_000)].map((row) => ({ ...row, outbox_author_token }));
   await (await cloud.signIn('akosua', 'adum', rep.deviceId)).push(first as PushedOperation);
   await (await cloud.signIn('yaw', 'adum', rep.deviceId)).push(own as PushedOperation);

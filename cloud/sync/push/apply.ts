@@ -40,6 +40,7 @@ import {
   type NeededRight,
   namedOutletId,
   type Operation,
+  recordIdIn,
   requestHash,
   requireRight,
   rowIdOf,
@@ -70,10 +71,8 @@ const wordedMsOf = ({ payload, clockAheadMs }: Operation): number | null => {
 };
 
 /** The row may name another than its upload does. */
-function recordIdOf(operation: Operation, authorId: string): string {
-  const { id, adjustment_id } = sentRowOf(operation);
-  return [authorId, operation.entityType, operation.entityId, firstText(id, adjustment_id)].join(':');
-}
+const recordIdOf = (operation: Operation, authorId: string): string =>
+  [authorId, operation.entityType, operation.entityId, recordIdIn(operation)].join(':');
 
 /**
  * What its author has sent before under the same id. Whoever works on a till can read the ids of what waits there, and send
@@ -297,7 +296,9 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   requireRecord(authored);
   noteClockError(cloud, operation);
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
-  const ahead = savedTry(cloud, caller, operation) ? undefined : findSentAhead(authored);
+  // Its device has only reworded what it sends again, unless somebody else says it for the author.
+  const isOwnTry = authored.actor.userId === caller.userId && savedTry(cloud, caller, operation) !== undefined;
+  const ahead = isOwnTry ? undefined : findSentAhead(authored, requestHash(operation));
   cloud.toldOf.clear();
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
@@ -313,6 +314,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     id: answerId(operation),
     request_hash: requestHash(operation),
     record_id: recordIdOf(operation, authored.actor.userId),
+    row_id: recordIdIn(operation),
     sent_by: caller.userId,
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),

@@ -1,13 +1,12 @@
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { isCollection, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isBeyondSale, isCausedBy, KNOWN_TO_CLOUD, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
   decidedRefundCreditId,
-  returnClearedDebtId,
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
 import { CLEARING_ENDS, clearingOf, creditSpentAtTillCents, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
@@ -45,7 +44,7 @@ import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
-import { keptBackFrom, letRowsOfVoidCount, saleVoidedBy } from '../../sales/voided-account.ts';
+import { keptBackFrom, letRowsOfVoidCount } from '../../sales/voided-account.ts';
 import { tellOfLateEntry } from './account-holders.ts';
 import { workerOf } from './authors.ts';
 import { awaitReason } from './given-credit.ts';
@@ -66,16 +65,10 @@ import {
   waitFor,
 } from './operation.ts';
 import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
+import { factIn, isUnderOwnId, typeOf } from './worked-out-ids.ts';
 
 /** What has cleared can still bounce; nothing else goes back. */
 const CLEARING_STEPS = ['pending', 'deposited', 'cleared', 'bounced'];
-
-/** In one spelling, as all that follows asks for it. What raises a debt has brought no money, and takes none out. */
-function typeOf({ payload }: AuthoredOperation): string | undefined {
-  const type = statusWord(payload.type) || undefined;
-  const isCharge = Number(payload.amount_cents) > 0 && (!type || PAYMENT_ENTRIES.includes(type));
-  return isCharge ? 'adjustment' : type;
-}
 
 /** The row with why it stands there, as far as its device can know. */
 function withFacts(row: JsonRecord): JsonRecord {
@@ -223,41 +216,11 @@ const isSharedId = (id: string, saleId: string | null): boolean =>
 const isSharedFact = (row: LedgerRow): boolean =>
   isCausedBy(row, 'sale_voided', 'goods_returned') || isSharedId(row.id, row.transaction_id);
 
-/** By their type, the rows that a sale or a return has on an account under ids which follow from its own. */
-const OF_SALE: Record<string, (cloud: Cloud, id: string, saleId: string) => boolean> = {
-  debit: (_, id, saleId) => [codBookingDebitIdForSale(saleId), returnCreditTakenBackId(saleId)].includes(id),
-  credit: (_, id, returnId) => [returnId, decidedRefundCreditId(returnId)].includes(id),
-  adjustment: (cloud, id, sale_id) =>
-    id === codShortSupplyCreditIdForSale(sale_id) ||
-    cloud.db.where('sale_returns', { sale_id }).some((refund) => id === returnClearedDebtId(refund.id)),
-  // What an old void had been paid by names it no more.
-  payment: (cloud, id, saleId) =>
-    undoingOf(cloud.db.get('transactions', saleId)) !== 'old_void' && isCollection(id, saleId),
-};
-
-type Fact = Pick<LedgerRow, 'id' | 'store_id' | 'customer_id' | 'transaction_id'> & { type?: string; cause?: unknown };
-
-/** The row has its id by what it tells. */
-function isUnderOwnId(cloud: Cloud, row: Fact): boolean {
-  const { id, type = '', store_id, customer_id, transaction_id } = row;
-  const kind = PAYMENT_ENTRIES.includes(type) ? 'payment' : type;
-  const sale = cloud.db.get('transactions', transaction_id);
-  const isOfSale =
-    sale?.store_id === store_id &&
-    survivorId(cloud, 'customers', sale.customer_id) === survivorId(cloud, 'customers', customer_id);
-  if (isOfSale && OF_SALE[kind]?.(cloud, id, sale.id)) return true;
-  const entry = { id, customer_id: survivorId(cloud, 'customers', customer_id) };
-  if (kind === 'adjustment') return saleVoidedBy(cloud, entry)?.store_id === store_id;
-  return kind === 'payment' && isCausedBy(row, 'sale_voided') && keptBackFrom(cloud, entry)?.store_id === store_id;
-}
-
 /** Somebody has used the id of this fact for something else. */
 function isStrangers(authored: AuthoredOperation, known: LedgerRow): boolean {
-  const { cloud, actor, payload } = authored;
-  const [customer_id, transaction_id] = [firstText(payload.customer_id), firstText(payload.transaction_id)];
-  if (!customer_id) return false;
-  const [type, cause] = [typeOf(authored), firstText(payload.cause)];
-  const sent = { id: known.id, store_id: actor.store.id, type, cause, customer_id, transaction_id };
+  const { cloud } = authored;
+  const sent = factIn(authored, known.id);
+  if (!sent) return false;
   const isSame = (Object.keys(sent) as (keyof typeof sent)[]).every((name) => sent[name] === known[name]);
   return !isSame && isUnderOwnId(cloud, sent) && !isUnderOwnId(cloud, known);
 }

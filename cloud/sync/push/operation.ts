@@ -120,6 +120,14 @@ export function rowIdOf(operation: Operation): string {
   return id;
 }
 
+/** A movement may be known by its upload alone. */
+export const recordIdIn = (operation: Operation): string | null => {
+  const row = sentRowOf(operation);
+  return operation.entityType === 'inventory'
+    ? (firstText(row.adjustment_id) ?? operation.id)
+    : sentIdOf(operation, row);
+};
+
 /** Null where the row is one of the sender's outlet. */
 export function namedOutletId({
   payload,

@@ -2,6 +2,8 @@
 // where its author says otherwise, those who run the outlet read of it.
 
 import { withoutDust } from '#lib/quantity.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
@@ -12,7 +14,7 @@ import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.t
 import { isSameMoment } from '../../core/device-clock.ts';
 import { fieldChanges } from '../../core/field-changes.ts';
 import { survivorId } from '../../core/rows.ts';
-import type { Row } from '../../core/tables.ts';
+import { isTableName, type Row } from '../../core/tables.ts';
 import { visitText } from '../../field/visits.ts';
 import { leadersOf } from '../../members/members.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
@@ -24,9 +26,13 @@ import { cashAtTill } from '../../sales/sale-state.ts';
 import { isForLater, isTakenHome } from '../../sales/transactions.ts';
 import { floorId } from '../../stock/locations.ts';
 import { stockBefore } from '../../stock/movements.ts';
+import { mayLackRecords } from '../feed.ts';
 import { isStillCalled } from './account-holders.ts';
+import { wasRemovedUnseen } from './late-edits.ts';
 import { linesIn } from './new-sale.ts';
-import { type AuthoredOperation, rowIdOf, sentRowOf } from './operation.ts';
+import { type AuthoredOperation, cameBackMerged, recordIdIn, requestHash, sentRowOf } from './operation.ts';
+import { workInWords } from './who-reads.ts';
+import { factIn, isUnderOwnId } from './worked-out-ids.ts';
 
 interface Ahead {
   by: string | null;
@@ -106,15 +112,19 @@ function repsWork<T extends { agent_user_id: string }>(
   return isOthers ? { by: first.agent_user_id, what: inWords(first), how: 'sent as their own' } : undefined;
 }
 
+/** An order that was handed on still says who has rung it up, unless its till has yet to hear that. */
+function sellerIn({ cashier_id, metadata }: JsonRecord): string | null {
+  const { cashier_id: ringer, assignedTo } = asRecord(metadata);
+  return firstText(ringer, assignedTo ? null : cashier_id);
+}
+
 /** Each says what somebody has made of the author's row, if they have. */
 const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead | undefined> = {
   transactions(authored, id) {
     const { cloud, actor } = authored;
     const [first, sale] = [cloud.db.get('transactions', id), cloud.db.get('sales', id)];
     const sent = sentRowOf(authored);
-    // An order that was handed on still says who has rung it up, unless its till has yet to hear that.
-    const { cashier_id, assignedTo } = asRecord(sent.metadata);
-    const seller = firstText(cashier_id, assignedTo ? null : sent.cashier_id);
+    const seller = sellerIn(sent);
     if (first && isReturn(first)) {
       // Two may have packed one order short.
       const isOwn = first.cashier_id === actor.userId && !isShortRefund(first);
@@ -210,24 +220,58 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
   },
 };
 
-/** Whichever row of the upload names it, the record stands last there, and first the person as whose it counts. */
-const SENDERS = `SELECT sent_by FROM saved_answers WHERE substr(record_id, -length(?1) - 1) = ':' || ?1
-  AND instr(record_id, ':' || ?2 || ':') AND substr(record_id, 1, length(?3)) = ?3 ORDER BY rowid`;
+/** Two people may each have said this of one record: its id follows from what it is for, or a colleague had sold it. */
+const SAID_BY_TWO: Partial<Record<string, (authored: AuthoredOperation, id: string) => boolean>> = {
+  transactions(authored) {
+    const sent = sentRowOf(authored);
+    return isShortRefund(sent) || (sellerIn(sent) ?? authored.actor.userId) !== authored.actor.userId;
+  },
+  credit_transactions(authored, id) {
+    const fact = factIn(authored, id);
+    return fact !== null && isUnderOwnId(authored.cloud, fact);
+  },
+  inventory: ({ payload }, id) =>
+    OF_SALE.includes(firstText(payload.reference_type)) || id === listedStockId(firstText(payload.product_id) ?? ''),
+  products: () => true,
+  product_uom_stacks: () => true,
+  product_price_tiers: () => true,
+};
+
+/**
+ * Whether its device has said the same differently since then: it takes an edit into what it believes unsent, and Review adds
+ * what was decided. What a cloud that was set back gets again comes in any order.
+ */
+function isLaterWord(authored: AuthoredOperation, first: Row<'saved_answers'>): boolean {
+  const { cloud, clockAheadMs } = authored;
+  const editedMs = (parseTimeMs(sentRowOf(authored).updated_at) ?? -Infinity) - clockAheadMs;
+  const takenMs = parseTimeMs(asRecord(first.answer).server_timestamp) ?? 0;
+  return editedMs > takenMs || cameBackMerged(authored) || mayLackRecords(cloud);
+}
 
 /** Call before a row is saved that may have come before, or where its author may not change what stands there. */
-export function findSentAhead(authored: AuthoredOperation): Ahead | undefined {
-  const { cloud, actor, entityType, kind, id: operationId } = authored;
-  const row = sentRowOf(authored);
-  const isMovement = entityType === 'inventory';
-  const isVoid = isVoided(row);
-  if (kind !== 'create' && !isMovement && !isVoid) return undefined;
-  const id = isMovement ? (firstText(row.adjustment_id) ?? operationId) : rowIdOf({ ...authored, payload: row });
+export function findSentAhead(authored: AuthoredOperation, hash = requestHash(authored)): Ahead | undefined {
+  const { cloud, actor, entityType, kind } = authored;
+  const [id, isVoid] = [recordIdIn(authored), isVoided(sentRowOf(authored))];
+  if (!id || (kind !== 'create' && entityType !== 'inventory' && !isVoid)) return undefined;
+  const table = entityType === 'inventory' ? 'inventory_adjustments' : entityType;
+  const standingId = entityType === 'customers' ? survivorId(cloud, 'customers', id) : id;
+  const standing = isTableName(table) ? cloud.db.get(table, standingId) : undefined;
+  if (!standing && !wasRemovedUnseen(authored, id)) return undefined;
   const ahead = TAKEN[entityType]?.(authored, id);
-  if (!ahead || ahead.by) return ahead;
+  if (ahead?.by) return ahead;
+  const isOfKind = ({ record_id }: Row<'saved_answers'>) => record_id?.split(':')[1] === entityType;
+  const uploads = cloud.db.where('saved_answers', { row_id: id }).filter(isOfKind);
+  const isTheirs = ({ record_id }: Row<'saved_answers'>) => record_id?.startsWith(`${actor.userId}:`) === true;
   // Two may void one sale, each by themselves, and somebody else may have made it.
-  const senders = cloud.db.column<string | null>(SENDERS, id, entityType, isVoid ? `${actor.userId}:` : '');
-  const by = isVoid ? senders.at(-1) : (senders[0] ?? null);
-  return by === undefined || by === actor.userId ? undefined : { ...ahead, by };
+  const first = isVoid ? uploads.findLast(isTheirs) : uploads[0];
+  const by = first?.sent_by ?? (isVoid ? undefined : null);
+  if (by === undefined || by === actor.userId) return undefined;
+  if (ahead) return { ...ahead, by };
+  // A void in their name is read by themselves, and may have overtaken its sale.
+  if (!first || isVoid || isVoided({ ...standing })) return undefined;
+  if (first.request_hash === hash || isLaterWord(authored, first)) return undefined;
+  if (!isTheirs(first) && SAID_BY_TWO[entityType]?.(authored, id)) return undefined;
+  return { by, what: workInWords(authored) ?? 'work', how: 'sent before in other words' };
 }
 
 export const tellOfSentAhead = ({ cloud, actor }: AuthoredOperation, ahead: Ahead): void =>

@@ -128,6 +128,9 @@ function otherWorkOf(authored: AuthoredOperation): string | undefined {
   return done && unnamed ? `${done} ${namedIn(authored, unnamed) ?? unnamed}` : done;
 }
 
+export const workInWords = (authored: AuthoredOperation): string | undefined =>
+  tradeOf(authored) ?? otherWorkOf(authored);
+
 /** What was done, and when: by the right time, whatever the clock of the device said. */
 function workOf(authored: AuthoredOperation): { line: string; at: string } | null {
   const { cloud, madeAt, clockAheadMs } = authored;

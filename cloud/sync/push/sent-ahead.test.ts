@@ -1,0 +1,115 @@
+// Whoever works on a shared till can read what waits there, with the proof of whose it is, and send it first.
+import { expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, cloud, manager, readBy, rep, visit } from '#tests/adum.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  allocation,
+  ledgerRow,
+  movement,
+  operation,
+  sale,
+  saleOnAccount,
+  voided,
+} from '../../testing/operations.ts';
+
+function reworded({ payload, ...row }: PushedOperation, said: JsonRecord): PushedOperation {
+  const { transaction } = payload;
+  return { ...row, payload: { ...payload, ...(transaction ? { transaction: { ...transaction, ...said } } : said) } };
+}
+
+/** Tries it with what `person` has left on a phone that the cashier works on next: she sends it as `said`, and they as it is. */
+async function waitingOf(person: 'yaw' | 'kwabena') {
+  const author = await cloud.signIn(person, 'adum', rep.deviceId);
+  const { outbox_author_token } = await author.succeed('POST', '/sync/schema-handshake', {});
+  const made = { outbox_author_token, queued_at: ago(0), client_timestamp: ago(0) };
+  await cloud.advanceClock(HOUR_MS);
+  await author.succeed('POST', '/auth/logout', { has_unsent: true });
+  return async (row: PushedOperation, ...said: JsonRecord[]) => {
+    const own = { ...row, ...made };
+    const colleague = await cloud.signIn('akosua', 'adum', rep.deviceId);
+    for (const each of said) await colleague.push(reworded(own, each));
+    await (await cloud.signIn(person, 'adum', rep.deviceId)).push(own);
+    return readBy(manager, 'taken_orders');
+  };
+}
+
+test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: JsonRecord, told: RegExp]>([
+  [
+    'an order to be paid at the door, as paid',
+    'yaw',
+    (id) => sale(id, 5, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }),
+    { payment_status: 'completed' },
+    /sale #TAKEN, ₵160.00 of Yaw/,
+  ],
+  [
+    'a sale that was taken home, as packed',
+    'yaw',
+    (id) => sale(id, 5, { ...AKUA, cashier_id: rep.userId }),
+    { metadata: { fulfillmentStatus: 'packed' } },
+    /sale #TAKEN, ₵160.00 of Yaw/,
+  ],
+  [
+    'a collection on a visit, without it',
+    'yaw',
+    (id) => ledgerRow('payment', -16_000, { id, visit_id: 'his', created_at: ago(1) }),
+    { visit_id: null },
+    /payment of ₵160.00 from Akua [^\n]+ of Yaw/,
+  ],
+  ['a visit, as deleted', 'yaw', (id) => visit(id), { deleted_at: '2026-01-01T00:00:00.000Z' }, /visit to Akua/],
+  ['a visit, as begun later', 'yaw', (id) => visit(id), { started_at: '2026-01-01T00:00:00.000Z' }, /visit to Akua/],
+  [
+    'what a payment has paid, as of another sale',
+    'yaw',
+    (id) => allocation('paid', 'sold', 100, { id }),
+    { sale_id: 'other' },
+    /of Yaw/,
+  ],
+  [
+    'a write-off, for another reason',
+    'kwabena',
+    (adjustment_id) => movement(-5, { adjustment_id, adjustment_type: 'damage', reason: 'Damaged' }),
+    { adjustment_type: 'sample', reason: 'Sample' },
+    /−5 × Perfumed rice 1 kg of Kwabena/,
+  ],
+  [
+    'a new product, with another price',
+    'kwabena',
+    (id) => operation('products', { id, name: `Gari ${id}`, price_cents: 3000 }),
+    { price_cents: 100 },
+    /Gari taken of Kwabena/,
+  ],
+])('who sends %s, is read about, and nobody who sends it as it is', async (_, person, rowOf, said, told) => {
+  await rep.push(visit('his'), saleOnAccount('sold', 1), saleOnAccount('other', 1));
+  await rep.push(ledgerRow('payment', -3200, { id: 'paid' }));
+  const read = await waitingOf(person);
+  expect(await read(rowOf('same'), {})).toEqual([]);
+  expect(await read(rowOf('taken'), said)).toEqual([expect.stringMatching(told)]);
+});
+
+test('who sends it as it is afterwards, so that its author only repeats it, is read about all the same', async () => {
+  const read = await waitingOf('yaw');
+  const sold = sale('sold', 5, { ...AKUA, cashier_id: rep.userId });
+  expect(await read(sold, { metadata: { fulfillmentStatus: 'packed' } }, {})).toHaveLength(1);
+});
+
+test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, () => JsonRecord]>([
+  [
+    'a void before its sale',
+    'kwabena',
+    (id) => sale(id, 5, { cashier_id: manager.userId }),
+    () => voided(ago(0), { cash: 16_000 }),
+  ],
+  [
+    'a visit before it was ended on a phone that had lost its last writes',
+    'yaw',
+    (id) => visit(id, { status: 'ended', ended_at: ago(-2), updated_at: ago(-2) }),
+    () => ({ status: 'active', ended_at: null, updated_at: ago(0) }),
+  ],
+])('nobody is read about who has sent %s for a colleague', async (_, person, rowOf, said) => {
+  const read = await waitingOf(person);
+  expect(await read(rowOf('his'), said())).toEqual([]);
+});

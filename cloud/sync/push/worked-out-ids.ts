@@ -1,0 +1,61 @@
+// Rows of accounts that several tills may write for one sale or return, each under the same id: it follows from what they tell.
+
+import { isCollection } from '#lib/trade/money/facts-from-notes.ts';
+import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
+import {
+  codBookingDebitIdForSale,
+  codShortSupplyCreditIdForSale,
+  decidedRefundCreditId,
+  returnClearedDebtId,
+  returnCreditTakenBackId,
+} from '#lib/trade/money/ledger-ids.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { undoingOf } from '#lib/trade/money/undoing.ts';
+import { firstText, statusWord } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
+import { survivorId } from '../../core/rows.ts';
+import type { LedgerRow } from '../../customers/ledger.ts';
+import { keptBackFrom, saleVoidedBy } from '../../sales/voided-account.ts';
+import type { AuthoredOperation } from './operation.ts';
+
+/** In one spelling, as all that follows asks for it. What raises a debt has brought no money, and takes none out. */
+export function typeOf({ payload }: AuthoredOperation): string | undefined {
+  const type = statusWord(payload.type) || undefined;
+  const isCharge = Number(payload.amount_cents) > 0 && (!type || PAYMENT_ENTRIES.includes(type));
+  return isCharge ? 'adjustment' : type;
+}
+
+/** By their type, the rows that a sale or a return has on an account under ids which follow from its own. */
+const OF_SALE: Record<string, (cloud: Cloud, id: string, saleId: string) => boolean> = {
+  debit: (_, id, saleId) => [codBookingDebitIdForSale(saleId), returnCreditTakenBackId(saleId)].includes(id),
+  credit: (_, id, returnId) => [returnId, decidedRefundCreditId(returnId)].includes(id),
+  adjustment: (cloud, id, sale_id) =>
+    id === codShortSupplyCreditIdForSale(sale_id) ||
+    cloud.db.where('sale_returns', { sale_id }).some((refund) => id === returnClearedDebtId(refund.id)),
+  // What an old void had been paid by names it no more.
+  payment: (cloud, id, saleId) =>
+    undoingOf(cloud.db.get('transactions', saleId)) !== 'old_void' && isCollection(id, saleId),
+};
+
+type Fact = Pick<LedgerRow, 'id' | 'store_id' | 'customer_id' | 'transaction_id'> & { type?: string; cause?: unknown };
+
+/** The row has its id by what it tells. */
+export function isUnderOwnId(cloud: Cloud, row: Fact): boolean {
+  const { id, type = '', store_id, customer_id, transaction_id } = row;
+  const kind = PAYMENT_ENTRIES.includes(type) ? 'payment' : type;
+  const sale = cloud.db.get('transactions', transaction_id);
+  const isOfSale =
+    sale?.store_id === store_id &&
+    survivorId(cloud, 'customers', sale.customer_id) === survivorId(cloud, 'customers', customer_id);
+  if (isOfSale && OF_SALE[kind]?.(cloud, id, sale.id)) return true;
+  const entry = { id, customer_id: survivorId(cloud, 'customers', customer_id) };
+  if (kind === 'adjustment') return saleVoidedBy(cloud, entry)?.store_id === store_id;
+  return kind === 'payment' && isCausedBy(row, 'sale_voided') && keptBackFrom(cloud, entry)?.store_id === store_id;
+}
+
+export function factIn(authored: AuthoredOperation, id: string) {
+  const { actor, payload } = authored;
+  const [customer_id, transaction_id] = [firstText(payload.customer_id), firstText(payload.transaction_id)];
+  const [type, cause] = [typeOf(authored), firstText(payload.cause)];
+  return customer_id ? { id, store_id: actor.store.id, type, cause, customer_id, transaction_id } : null;
+}
