@@ -14,9 +14,10 @@ import { noteLatePacker, noteSender } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { mayLackRecords } from '../feed.ts';
 import * as allocations from './allocations.ts';
-import { actorFor, authorProof, isMadeInAbsence, provenAuthorId } from './authors.ts';
+import { actorFor, authorProof, provenAuthorId } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
+import { isDecision } from './everyday-work.ts';
 import * as field from './field.ts';
 import { findLateFields, noteNewestEdit } from './late-edits.ts';
 import {
@@ -44,13 +45,12 @@ import {
   requestHash,
   requireRight,
   rowIdOf,
-  sentRowOf,
 } from './operation.ts';
 import * as sales from './sales.ts';
 import { findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { isDecision, isForAuthorToRead, tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
+import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -274,20 +274,6 @@ function repeatRemoval(cloud: Cloud, operation: Operation): void {
   if (row && 'deleted_at' in row && row.deleted_at) cloud.noteChange({ table, operation: 'delete', row });
 }
 
-/**
- * A shared till keeps what its sender may not do for whoever it names, and sends it once they have signed in. A colleague could
- * have written it there, in a backup of the till. What they have sold themselves is no work of anybody else.
- */
-function tellOfUnproven(authored: AuthoredOperation, caller: Actor, needed: NeededRight | null): void {
-  const { cloud, authorToken } = authored;
-  const by = authorToken ? undefined : cloud.db.get('unproven_rows', authored.id)?.user_id;
-  if (!by) return;
-  const { cashier_id, recorded_by } = sentRowOf(authored);
-  const isNamed = [cashier_id, recorded_by].includes(caller.userId);
-  const sender = { ...caller, userId: by };
-  if (isNamed || isForAuthorToRead(authored, sender, needed)) tellAuthor(authored, sender);
-}
-
 /** Only a saved one is remembered. */
 function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
   const { id } = operation;
@@ -307,9 +293,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     noteSender(cloud, authored.payload.reference_id, authored.actor.userId, caller.userId);
   if (ahead) tellOfSentAhead(authored, ahead);
   if (prepared.isOfPastJob) tellOfLateWork(authored);
-  else if (isMadeInAbsence(cloud, caller, authored) || isForAuthorToRead(authored, caller, needed))
-    tellAuthor(authored, caller);
-  else tellOfUnproven(authored, caller, needed);
+  else tellAuthor(authored, caller, needed);
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),

@@ -51,6 +51,9 @@ export interface Conflict {
 /** Whoever sells, takes money or works on orders changes a sale's later state, and what hangs on it. */
 export const SALE_RIGHTS = ['sales:create', 'payments:process', 'orders:fulfill', 'orders:update'] as const;
 
+/** A new one. Whatever is said of it later needs another right. */
+export const RECORD_SALES: NeededRight = ['record sales', 'sales:create'];
+
 export const TAKE_PAYMENTS: NeededRight = ['record payments', 'payments:process'];
 
 /** Ends for good what clears later, and with it the shares that it pays. */

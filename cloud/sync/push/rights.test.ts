@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
 import { type Right, rightsOfJob } from '#lib/trade/people/rights.ts';
-import { pick } from '#lib/values.ts';
+import { type JsonRecord, pick } from '#lib/values.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoMemberId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signInElsewhere, signInEverybody } from '#tests/people.ts';
@@ -188,6 +189,35 @@ test.each(['owner', 'manager', 'cashier', 'agent', 'storekeeper'] as const)('wha
   expect(await takenFrom(person)).toEqual(allowed);
   expect(await takenFrom(await signInElsewhere(cloud, person), ofManager)).toEqual(allowed);
   expect(await takenFrom(person, ofManager)).toEqual(ROWS.map(([what]) => what));
+});
+
+test("whatever a colleague sends in somebody's name they read, but for what tills send every day", async () => {
+  const { outbox_author_token } = await people.manager.snapshot();
+  const at = cloud.cloud.nowIso();
+  await cloud.advanceClock(HOUR_MS);
+  const sender = await cloud.signIn('abena', 'adum', people.manager.deviceId);
+  await sender.succeed('POST', '/sync/schema-handshake', {});
+  const told = async () => (await cloud.rows('messages', { type: 'named_sales' })).map(({ body }) => body).join();
+  const unread: string[] = [];
+  for (const [what, , { payload, ...row }] of ROWS) {
+    const { transaction, ...others } = payload as JsonRecord;
+    const made = { created_at: at, ...(transaction ?? others) };
+    const sent = { ...row, payload: transaction ? { ...others, transaction: made } : made };
+    const before = await told();
+    const [{ success }] = await sender.push({ ...sent, outbox_author_token, queued_at: at, client_timestamp: at });
+    if (success && (await told()) === before) unread.push(what);
+  }
+  expect(unread).toEqual([
+    'a sale',
+    'the goods of a sale',
+    'a debt',
+    'a payment',
+    'a share',
+    'a share of an earlier balance',
+    'a new customer',
+    'a customer as they stand',
+    "a colleague's shelf check",
+  ]);
 });
 
 test('an admin runs the outlet, and leaves the last word on cheques to owner and manager', async () => {

@@ -77,6 +77,7 @@ import {
   mayDo,
   type NeededRight,
   ownRow,
+  RECORD_SALES,
   rowIdOf,
   SALE_RIGHTS,
   waitFor,
@@ -328,7 +329,7 @@ export const transactions: EntityHandler = {
         ...(isOfPacking(authored, known ?? sent) ? (['orders:fulfill'] as const) : []),
       ];
     if (isVoid && !(known && isVoided(known))) return VOID;
-    return known ? ['change sales', ...SALE_RIGHTS] : ['record sales', 'sales:create'];
+    return known ? ['change sales', ...SALE_RIGHTS] : RECORD_SALES;
   },
 
   apply(authored) {

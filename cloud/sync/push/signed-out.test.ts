@@ -77,6 +77,11 @@ test.each([
     1,
   ],
   ['been paid at the door', () => sale('order', 1, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }), 1],
+  [
+    'been paid at the door, of which no payment tells',
+    () => operation('transactions', { transaction: { id: 'order', payment_status: 'completed' } }, 'update'),
+    1,
+  ],
   ['sold on account', (created_at: string) => saleOnAccount('sold', 50, { created_at }), 1],
   ['packed an order, which the sender may not', () => change('order', { fulfillment_status: 'packed' }), 1],
   ['collected a fee', () => change('order', { ...FEE, delivery_payment_status: 'collected' }), 1],
@@ -129,12 +134,22 @@ const otherPhone = { id: AKUA.customer_id, phone: '0209990001', base_version: 99
 
 test.each([
   [
-    'handed over whole, which is no news to them',
+    'booked and paid at the counter, which is no news to them',
+    (at: string) => [sale('new', 2, { ...AKUA, ...LATER, created_at: at })],
+    0,
+  ],
+  [
+    'handed over whole, so that nobody asks any more where it is',
     (at: string) => [
       ofSale('order', -20, { timestamp: at }),
       delivered('order', { stockCapturedAt: at, deliveredAt: at }),
     ],
-    0,
+    1,
+  ],
+  [
+    'handed over, as its sale says',
+    (at: string) => [sale('order', 20, { metadata: { fulfillmentStatus: 'delivered', deliveredAt: at } })],
+    1,
   ],
   ['packed short', (at: string) => [change('order', { metadata: { shortPick: missing(at) } })], 1],
   ['whose money they gave back', (at: string) => [shortRefundOf('order', 19, { ...AKUA, created_at: at })], 1],

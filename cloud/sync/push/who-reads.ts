@@ -3,8 +3,6 @@
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
-import { feesTaken } from '#lib/trade/money/delivery-fees.ts';
-import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
@@ -19,19 +17,13 @@ import { type Gathered, gather } from '../../messages/gathered.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
 import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
-import { linesOf } from '../../sales/lines.ts';
+import type { ShareTable } from '../../sales/payment-shares.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { explainTaken } from '../../sales/taken-for-orders.ts';
-import {
-  type AuthoredOperation,
-  mayDo,
-  type NeededRight,
-  rowIdOf,
-  SALE_RIGHTS,
-  sentIdOf,
-  sentRowOf,
-} from './operation.ts';
+import { isMadeInAbsence } from './authors.ts';
+import { isEveryday } from './everyday-work.ts';
+import { type AuthoredOperation, type NeededRight, rowIdOf, sentIdOf, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 
 /** A row may name no more than it changes, so its amount is read from what stands here. */
@@ -45,7 +37,7 @@ function entryOf(authored: AuthoredOperation): JsonRecord {
 }
 
 function tradeOf(authored: AuthoredOperation): string | null {
-  const { cloud, entityType, actor } = authored;
+  const { cloud, entityType, kind, actor } = authored;
   const sent = sentRowOf(authored);
   const entry = entryOf(authored);
   const amount = formatCurrency(Math.abs(Number(entry.total_cents ?? entry.amount_cents)), actor.store.currency_code);
@@ -59,7 +51,7 @@ function tradeOf(authored: AuthoredOperation): string | null {
   const order = ['sales', 'orders'].includes(entityType) && cloud.db.get('sales', saleIdOf(authored));
   if (order && asRecord(sent.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY])
     return `order ${saleNumber(cloud, order.id)}, handed over unpaid`;
-  if (entityType !== 'transactions') return null;
+  if (entityType !== 'transactions' || kind === 'delete') return null;
   const id = rowIdOf({ ...authored, payload: sent });
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';
   return `${what} ${saleNumber(cloud, id, firstText(sent.payment_ref))}, ${amount}`;
@@ -70,6 +62,7 @@ const OTHER_WORK: Record<string, [done: string, unnamed?: string]> = {
   agent_duty_sessions: ['working day'],
   agent_visits: ['visit to', 'a customer'],
   customers: ['entry or change of', 'a customer'],
+  global_units: ['entry of a unit'],
   order_cancellations: ['cancellation of', 'an order'],
   orders: ['change of', 'an order'],
   product_price_tiers: ['change of a price of', 'a product'],
@@ -81,6 +74,7 @@ const OTHER_WORK: Record<string, [done: string, unnamed?: string]> = {
   store_product_sell_options: ['change of a price of', 'a product'],
   store_products: ['change of what the outlet sells'],
   store_settings: ["change of the outlet's settings"],
+  transactions: ['removal of', 'an order'],
 };
 
 function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
@@ -110,9 +104,17 @@ function goodsText({ cloud, payload, id }: AuthoredOperation): string | undefine
   return sale ? `${text}, for order ${saleNumber(cloud, sale.id)}` : text;
 }
 
+/** What a payment has paid is told with it, unless somebody changes that afterwards, be it by the same row. */
+function isShareChanged(authored: AuthoredOperation): boolean {
+  const { cloud, entityType, kind } = authored;
+  if (!entityType.endsWith('_allocations')) return false;
+  const share = cloud.db.get(entityType as ShareTable, sentIdOf(authored, sentRowOf(authored)));
+  return kind !== 'create' || (share !== undefined && share.version > 1);
+}
+
 /** Goods and debts that belong to a sale are told with it. */
 function otherWorkOf(authored: AuthoredOperation): string | undefined {
-  const { cloud, entityType, kind, actor } = authored;
+  const { cloud, entityType, kind, payload, actor } = authored;
   const { amount_cents, transaction_id, customer_id } = entryOf(authored);
   const cents = Number(amount_cents);
   const isByHand = entityType === 'credit_transactions' && (cents < 0 || !transaction_id);
@@ -121,9 +123,10 @@ function otherWorkOf(authored: AuthoredOperation): string | undefined {
   if (isByHand) return `${amount} ${cents < 0 ? 'off' : 'put on'} ${customer}'s account`;
   if (entityType === 'use_credit_allocations' && kind === 'create')
     return `${amount} of ${customer}'s store credit spent`;
-  // What a payment has paid is told with it, unless somebody changes that afterwards.
-  if (entityType.endsWith('_allocations') && kind !== 'create') return 'change of what a payment has paid';
+  if (isShareChanged(authored)) return 'change of what a payment has paid';
   if (entityType === 'inventory') return goodsText(authored);
+  const stage = ['sales', 'orders'].includes(entityType) && knownStage(firstText(payload.fulfillment_status));
+  if (stage) return `order ${saleNumber(cloud, rowIdOf(authored))}, ${stage}`;
   const [done, unnamed] = OTHER_WORK[entityType] ?? [];
   return done && unnamed ? `${done} ${namedIn(authored, unnamed) ?? unnamed}` : done;
 }
@@ -275,62 +278,30 @@ export function tellNamed(authored: AuthoredOperation, visitId: string | null, .
     if (userId && userId !== authored.actor.userId) tellAsTheirs(authored, userId);
 }
 
-/** What only some may say stands beside what everybody who sells may. */
-const DECIDED = ['decidedRefund', 'paidTwice', 'void', COD_DELIVERY_OVERRIDE_METADATA_KEY, 'credit_limit_cents'];
-
-export const isDecision = (authored: AuthoredOperation): boolean => {
-  const sent = sentRowOf(authored);
-  return [sent, asRecord(sent.metadata)].some((said) => DECIDED.some((name) => said[name]));
-};
-
-/** What an order is said to have got from them, or given back, by whatever this changes of its fee. */
-function isFeeTaken(authored: AuthoredOperation): boolean {
-  const { shipping_cents, delivery_payment_status } = sentRowOf(authored);
-  if (shipping_cents == null && delivery_payment_status == null) return false;
-  const order = authored.cloud.db.get('transactions', saleIdOf(authored));
-  return feesTaken(order?.metadata).some(({ by }) => by === authored.actor.userId);
+/**
+ * A shared till keeps what its sender may not do for whoever it names, and sends it once they have signed in. A colleague could
+ * have written it there, in a backup of the till.
+ */
+function writerOf({ cloud, actor, authorToken, id }: AuthoredOperation, caller: Actor): Actor {
+  const isUnproven = actor.userId === caller.userId && !authorToken;
+  const userId = isUnproven ? cloud.db.get('unproven_rows', id)?.user_id : null;
+  return userId ? { ...caller, userId } : caller;
 }
 
 /**
- * Cash of their visits and fees for delivery are expected from them, and so is an answer about debts, goods that were cheap or
- * missing, money that went back, and whatever else others read about them.
+ * Call with whatever was saved. What a colleague may have written in somebody's name that person knows best: all that counts as the
+ * owner's, of which nobody else reads, and of others all but what comes every day. Of their sales without a proof they read each.
  */
-function isAskedAbout(authored: AuthoredOperation): boolean {
-  const { cloud, actor, entityType } = authored;
-  const { id, visit_id, type, tender } = entryOf(authored);
-  const sent = sentRowOf(authored);
-  if (isReturn(sent) || asRecord(sent.metadata).shortPick || cloud.toldOf.has(actor.userId)) return true;
-  if (entityType === 'use_credit_allocations') return true;
-  // Their visit may still be on its way, and the paper of a cheque or a terminal's slip is asked for from whoever has it.
-  const isAwaited = cloud.db.find('awaited_visits', { id: firstText(id) ?? '', user_id: actor.userId }) !== undefined;
-  if (isAwaited || CLEARS_LATER.includes(statusWord(type)) || tender === 'card') return true;
-  const isOnVisit = cloud.db.get('agent_visits', firstText(visit_id))?.agent_user_id === actor.userId;
-  if (isOnVisit || isFeeTaken(authored)) return true;
-  if (entityType !== 'transactions') return false;
-  const isCheap = (line: Row<'transaction_items'>) =>
-    line.price_source === 'agreed' || cloud.db.get('unapproved_prices', line.id)?.is_old === 0;
-  const isOwed = Boolean(cloud.db.get('sale_tenders', String(id))?.debts_due_at);
-  return isOwed || linesOf(cloud, String(id)).some(isCheap);
-}
-
-/**
- * Whether a colleague sends in somebody's name what that person would know best: all that counts as the owner's, of which
- * nobody else reads, and of others what not everybody who sells may do, nor the sender, or what they would be asked about. While
- * their work waits on a shared till, whoever can read its storage could do that as them, and say that it was before they left.
- */
-export function isForAuthorToRead(authored: AuthoredOperation, sender: Actor, needed: NeededRight | null): boolean {
+export function tellAuthor(authored: AuthoredOperation, caller: Actor, needed: NeededRight | null): void {
   const { cloud, actor } = authored;
-  if (actor.userId === sender.userId) return false;
-  if (!isReadAbout(cloud, actor.store.id, actor.userId)) return true;
-  const isForBoth =
-    !needed || (SALE_RIGHTS.some((right) => needed.includes(right)) && mayDo({ ...authored, actor: sender }, needed));
-  return !isForBoth || isDecision(authored) || isAskedAbout(authored);
-}
-
-/** Call with what `sender` has sent as a colleague's. It is their own where that colleague could not sell any more. */
-export function tellAuthor(authored: AuthoredOperation, sender: Actor): void {
-  const { store, userId } = authored.actor;
-  if (userId !== sender.userId) tellAsTheirs({ ...authored, actor: { ...sender, store } }, userId);
+  const writer = writerOf(authored, caller);
+  if (actor.userId === writer.userId) return;
+  const { cashier_id, recorded_by } = sentRowOf(authored);
+  const isUnproven = writer !== caller && [cashier_id, recorded_by].includes(actor.userId);
+  const isKnown =
+    isReadAbout(cloud, actor.store.id, actor.userId) && !isUnproven && !isMadeInAbsence(cloud, caller, authored);
+  if (isKnown && isEveryday(authored, writer, needed)) return;
+  tellAsTheirs({ ...authored, actor: { ...writer, store: actor.store } }, actor.userId);
 }
 
 function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
