@@ -292,31 +292,46 @@ test.each<[string, Sheet, number]>([
   expect(await lost()).toBe(expected);
 });
 
-test('goods that came to the floor unknown to the till that counts it without a network are not met there', async () => {
-  const { deviceId } = await signInKeeper();
-  const places = [warehouse, floorId(manager.storeId)];
-  const send = async () => {
-    const keeper = await cloud.signIn('esi', 'adum', deviceId);
-    const [source_location_id, destination_location_id] = places;
-    const items = [{ product_id: RICE, quantity: 50 }];
-    const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
-    for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
-    places.reverse();
-  };
-  for (let month = 0; month < 8; month++) {
-    const made_after = ago(0);
-    await pass(1);
-    await send();
-    await pass(1);
-    const left = { reference_type: 'count', reference_id: crypto.randomUUID(), metadata: { open_ms: 60_000 } };
-    await manager.push({ ...movement(0, left), made_after });
-    await count(warehouse);
-    await pass(1);
-    await send();
-    await pass(29 * 24);
-  }
-  expect(await lost()).toBe(50);
-});
+test.each([
+  ['', false],
+  [', nor after a late sale', true],
+])(
+  'goods that came to the floor unknown to the till that counts it without a network are not met there%s',
+  async (_, isSold) => {
+    const { deviceId } = await signInKeeper();
+    const floor = floorId(manager.storeId);
+    const places = [warehouse, floor];
+    const send = async () => {
+      const keeper = await cloud.signIn('esi', 'adum', deviceId);
+      const [source_location_id, destination_location_id] = places;
+      const items = [{ product_id: RICE, quantity: 50 }];
+      const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+      for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+      places.reverse();
+    };
+    for (let month = 0; month < 8; month++) {
+      const made_after = ago(0);
+      await pass(1);
+      await send();
+      await pass(1);
+      const left = { reference_type: 'count', reference_id: crypto.randomUUID(), metadata: { open_ms: 60_000 } };
+      await manager.push({ ...movement(0, left), made_after });
+      await count(warehouse);
+      await pass(1);
+      await send();
+      if (isSold) {
+        await count(floor);
+        const [sold, at] = [`sold ${month}`, { queued_at: ago(2), client_timestamp: ago(2) }];
+        await cashier.push(
+          { ...sale(sold, 1, { created_at: ago(2) }), ...at },
+          { ...ofSale(sold, -1, { timestamp: ago(2) }), ...at },
+        );
+      }
+      await pass(29 * 24);
+    }
+    expect(await lost()).toBe(50);
+  },
+);
 
 test('goods that are put away each night, and are there whenever their floor is counted, are not lost', async () => {
   const shop = floorId(manager.storeId);

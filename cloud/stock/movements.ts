@@ -173,13 +173,15 @@ function offFrom(cloud: Cloud, location: Location, { product_id, created_at, fou
   return withoutDust(found + since - stockAt(cloud, location, product_id));
 }
 
-/** It bears the time of the count, so the next ones have seen it too. */
+/** It bears the time of the count, so the next ones have seen it too, and says no more than that of what lay there. */
 function correctCount(cloud: Cloud, location: Location, count: Movement, quantity_change: number): void {
   if (quantity_change === 0) return;
   const { product_id } = count;
   const cause = pick(count, ['location_id', 'reason', 'adjusted_by', 'reference_type', 'reference_id', 'created_at']);
   const correction = { id: newSyncUuid(), product_id, quantity_change, adjustment_type: 'correction' };
   applyMovement(cloud, location, { ...cause, ...correction });
+  const untyped = cloud.db.get('untyped_counts', count.id);
+  if (untyped) save(cloud, 'untyped_counts', { ...untyped, movement_id: correction.id });
 }
 
 /**
