@@ -224,7 +224,7 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
 const SAID_BY_TWO: Partial<Record<string, (authored: AuthoredOperation, id: string) => boolean>> = {
   transactions(authored) {
     const sent = sentRowOf(authored);
-    return isShortRefund(sent) || (sellerIn(sent) ?? authored.actor.userId) !== authored.actor.userId;
+    return isShortRefund(sent) || sellerIn(sent) !== authored.actor.userId;
   },
   credit_transactions(authored, id) {
     const fact = factIn(authored, id);
