@@ -85,7 +85,7 @@ export function tellIfReceivedTwice(cloud: Cloud, actor: Actor, consignment: Con
   if (!supplier_id) return;
   const since = toIso(cloud.now() - 12 * HOUR_MS);
   const earlier = cloud.db
-    .where('consignments', { store_id: actor.store.id, supplier_id, destination_location_id, status: 'received' })
+    .where('consignments', { supplier_id, destination_location_id, status: 'received' })
     .filter((other) => other.id !== id && String(other.received_at) >= since)
     .find((other) => isByAnother(cloud, 'consignment', other, actor.userId) && isAlike(cloud, consignment, other));
   if (!earlier) return;

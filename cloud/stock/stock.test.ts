@@ -38,6 +38,7 @@ test.each([
   ['the same goods by a colleague, numbered by their till', 'abena', { reference_number: 'RCV-123456' }, 2, true],
   ['other goods by a colleague', 'abena', {}, 1, false],
   ['the same goods by a colleague, with another paper', 'abena', { reference_number: 'WB-8' }, 2, false],
+  ['the same goods by a colleague at another outlet', 'abena', { store_id: tafo.id }, 2, true],
   ['the same goods by the same person', 'kwabena', {}, 2, false],
 ] as const)('a delivery is received twice: %s', async (_, who, paper, quantity, isTold) => {
   const [{ id: supplier_id }] = await cloud.rows('suppliers', { merchant_id: DEMO_BUSINESS.id });

@@ -6,7 +6,7 @@ import { newOutletId } from '#lib/outlet-ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { demoCustomerId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoCustomerId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -270,3 +270,19 @@ test('an order and its refund count, though another business has used the ids th
   expect(cents).toEqual([9600, 3300]);
   expect(await areTaken(rep, sale(refundId, 1, { store_id }))).toEqual([false]);
 });
+
+test.each(['adum', 'tafo'] as const)(
+  "what left the business's warehouse ahead of an order of %s is that order's",
+  async (name) => {
+    const outlet = { store_id: DEMO_OUTLETS[name].id };
+    const till = await cloud.signIn('kwabena', name);
+    const { id: location_id } = await rep.succeed('POST', '/warehouses', { store_id, name: 'Theirs' });
+    const theirs = { store_id, product_id: 'theirs' };
+    const goods = operation('products', { id: 'theirs', name: 'Gari', price_cents: 100, ...theirs });
+    expect(await areTaken(rep, goods, ofSale('order', -5, { ...theirs, location_id }))).toEqual([true, true]);
+    await till.push(ofSale('order', -5, { ...outlet, location_id: DEMO_BUSINESS.warehouseId }));
+    await till.push(sale('order', 5, { ...LATER, ...outlet }));
+    const moved = await cloud.rows('inventory_adjustments', { reference_id: 'order' });
+    expect(moved.map(({ location_id }) => location_id)).toEqual([DEMO_BUSINESS.warehouseId]);
+  },
+);

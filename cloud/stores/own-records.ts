@@ -81,6 +81,13 @@ export function claimCustomer(cloud: Cloud, { id, store_id }: { id: string; stor
   freeOthersRows(cloud, { id, store_id }, 'customer_id');
 }
 
+/** What moves at a warehouse stands under one outlet of the business, whichever has sold it. */
+function isOthers(cloud: Cloud, row: JsonRecord, store_id: string): boolean {
+  const place = cloud.db.get('inventory_locations', firstText(row.location_id));
+  const isShared = place?.store_id === null;
+  return isShared ? businessOf(cloud, place) !== businessOf(cloud, { store_id }) : row.store_id !== store_id;
+}
+
 /**
  * Call as a sale or a customer comes. A device chooses their ids, and rows of another outlet may have named this one before:
  * its money and goods there would count here. Whoever owes something there has yet to come.
@@ -95,7 +102,7 @@ export function freeOthersRows(
     // What has paid a sale stands there too, and pays for no other.
     for (const table of NAMING[field])
       for (const row of cloud.db.where(table, { [field]: id }))
-        if ('store_id' in row && row.store_id !== store_id && (field !== 'payment_ref' || isReturn(row)))
+        if ('store_id' in row && isOthers(cloud, row, store_id) && (field !== 'payment_ref' || isReturn(row)))
           save(cloud, table, { id: row.id, [field]: other });
   }
 }
