@@ -90,11 +90,11 @@ function firstAnswer(cloud: Cloud, caller: Actor, operation: Operation): JsonRec
   const saved = savedTry(cloud, caller, operation);
   if (!saved) return undefined;
   // An earlier try that was held up on the way says nothing new, although the device has reworded it since. Neither does
-  // an earlier wording, which a device has after it lost its last writes.
-  const isRepeat =
-    saved.request_hash === requestHash(operation) ||
-    operation.retryCount < saved.retry_count ||
-    (wordedMsOf(operation) ?? Infinity) < (saved.worded_ms ?? 0);
+  // an earlier wording, which a device has after it lost its last writes. No till rewords a colleague's work.
+  const isByAuthor = saved.sent_by === null || saved.record_id?.startsWith(`${saved.sent_by}:`);
+  const isEarlier =
+    operation.retryCount < saved.retry_count || (wordedMsOf(operation) ?? Infinity) < (saved.worded_ms ?? 0);
+  const isRepeat = saved.request_hash === requestHash(operation) || (isByAuthor && isEarlier);
   return isRepeat ? JSON.parse(saved.answer) : undefined;
 }
 

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cloud, manager, readBy, rep, visit } from '#tests/adum.ts';
+import { demoCustomerId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -21,8 +22,8 @@ function reworded({ payload, ...row }: PushedOperation, said: JsonRecord): Pushe
   return { ...row, payload: { ...payload, ...(transaction ? { transaction: { ...transaction, ...said } } : said) } };
 }
 
-/** Tries it with what `person` has left on a phone that the cashier works on next: she sends it as `said`, and they as it is. */
-async function waitingOf(person: 'yaw' | 'kwabena') {
+/** Tries it with what `person` has left on a phone that the cashier works on next: she sends it as `said`, and `next` as it is. */
+async function waitingOf(person: 'yaw' | 'kwabena', next: 'yaw' | 'kwabena' | 'akosua' = person) {
   const author = await cloud.signIn(person, 'adum', rep.deviceId);
   const { outbox_author_token } = await author.succeed('POST', '/sync/schema-handshake', {});
   const made = { outbox_author_token, queued_at: ago(0), client_timestamp: ago(0) };
@@ -32,7 +33,7 @@ async function waitingOf(person: 'yaw' | 'kwabena') {
     const own = { ...row, ...made };
     const colleague = await cloud.signIn('akosua', 'adum', rep.deviceId);
     for (const each of said) await colleague.push(reworded(own, each));
-    await (await cloud.signIn(person, 'adum', rep.deviceId)).push(own);
+    await (await cloud.signIn(next, 'adum', rep.deviceId)).push({ ...own, retry_count: 0 });
     return readBy(manager, 'taken_orders');
   };
 }
@@ -88,6 +89,16 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
   const read = await waitingOf(person);
   expect(await read(rowOf('same'), {})).toEqual([]);
   expect(await read(rowOf('taken'), said)).toEqual([expect.stringMatching(told)]);
+});
+
+test.each([
+  ['as a later try', 1, 0],
+  ['in later words', 0, 2],
+])('who sends it first %s, and then as it is in her own session, is read about', async (_, retry_count, hours) => {
+  const read = await waitingOf('yaw', 'akosua');
+  const paid = ledgerRow('payment', -16_000, { ...AKUA, updated_at: ago(0) });
+  const said = { updated_at: ago(-hours), customer_id: demoCustomerId('kofi') };
+  expect(await read({ ...paid, retry_count }, said)).toEqual([expect.stringContaining('another customer')]);
 });
 
 test('who sends it as it is afterwards, so that its author only repeats it, is read about all the same', async () => {
