@@ -88,6 +88,19 @@ test('goods that come for the market days of each week are not missing, on which
   expect(missingOf(moved, counts)).toEqual([]);
 });
 
+test.each([
+  ['leave the shop two days before are not missing', 2 * DAY_MS, []],
+  ['leave the shop an hour before are missing', HOUR_MS, [50]],
+])('where people count the floor on the same day of each week, goods that %s', (_, before, expected) => {
+  const weeks = days(26 * 7).filter((_, day) => day % 7 === 3);
+  const counts = [{ place: 'warehouse', at: 0 }, ...weeks.map((at) => ({ place: 'floor', at }))];
+  const moved = weeks.flatMap((at): Moved[] => [
+    { at: at - before, source: 'floor', place: 'warehouse' },
+    { at: at + 2 * HOUR_MS, source: 'warehouse', place: 'floor' },
+  ]);
+  expect(missingOf(moved, counts)).toEqual(expected);
+});
+
 test('goods that are set aside one by one before each count are missing as if they had gone at once', () => {
   const counts = months.flatMap((at) => [
     { place: 'floor', at: at + 10 * DAY_MS },

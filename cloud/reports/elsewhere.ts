@@ -223,6 +223,18 @@ function shifted(counts: readonly Count[], since: number, until: number, share: 
   return counts.map((count) => ({ ...count, at: since + ((count.at - since + by) % (days * DAY_MS)) }));
 }
 
+/** Each earlier by a seventh of the time since the last one there: a weekly one by a day. */
+const somewhatEarlier = (counts: readonly Count[], since: number): Count[] =>
+  [...Map.groupBy(counts, ({ place }) => place).values()].flatMap((own) =>
+    own.map((count, index) => ({ ...count, at: count.at - (count.at - (own[index - 1]?.at ?? since)) / 7 })),
+  );
+
+/** Elsewhere they hardly ever do. */
+function countEachWeekAtOnePlace(counts: readonly Count[], since: number, until: number): boolean {
+  const often = [...Map.groupBy(counts, ({ place }) => place).values()].filter((own) => own.length > 2);
+  return often.length < 2 && until - since < (counts.length + 1) * 7 * DAY_MS;
+}
+
 /** As far back as it takes to be sure: of a few counts, or of many. */
 const LAST_COUNTS = [6, 12, 24];
 
@@ -239,6 +251,8 @@ function unmetUntil(course: Course, until: number) {
     const quantity = found.quantity - uncounted;
     if (!found.last || quantity <= TOLERANCE) return null;
     const isMet = (on: Count[]) => unmetBy(metBy(course.legs, on)).quantity - uncounted <= quantity / 2;
+    // On the same day of each week, they miss what is elsewhere on that day. Whoever hides goods sends them off just before.
+    if (countEachWeekAtOnePlace(lately, since, until) && !isMet(somewhatEarlier(lately, since))) return null;
     const shifts = Array.from({ length: SHIFTS }, (_, index) => (index + 1) / (SHIFTS + 1));
     const unmet = shifts.filter((share) => !isMet(shifted(lately, since, until, share)));
     if (unmet.length > SHIFTS * BY_RHYTHM) return null;
