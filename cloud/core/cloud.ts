@@ -94,6 +94,8 @@ export class Cloud {
   deviceKey: string | null = null;
   /** Whose request is being answered, or who made the change that it brings. */
   userId: string | null = null;
+  /** The colleague whose session brings that change. */
+  senderId: string | null = null;
   /** When a device made the change that it brings, by this clock. Null for what is done now. */
   madeMsOf: ((field: string) => number) | null = null;
 

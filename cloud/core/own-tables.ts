@@ -381,6 +381,7 @@ export const awaited_goods = table({
   id: key,
   at: time,
   user_id: text.orNull, // who said so
+  sent_by: text.orNull, // the colleague whose session has said so in their name
   due_at: time.orNull, // until then the till may still send their movements; null once the cloud has looked
 }).with(sharedIndex('idx_goods_awaited', 'due_at', 'due_at IS NOT NULL'));
 

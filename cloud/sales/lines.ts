@@ -3,7 +3,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, asRecords, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { remove, save, survivorId } from '../core/rows.ts';
@@ -27,6 +27,13 @@ export function lineIdIn(cloud: Cloud, saleId: string, sentId: string): string {
     ? lineIdIn(cloud, saleId, seededUuid(`line:${saleId}:${sentId}`))
     : sentId;
 }
+
+/** How much of each line somebody says that there is. */
+export const foundIn = (cloud: Cloud, saleId: string, decision: unknown): JsonRecord[] =>
+  asRecords(asRecord(decision).lines).map((line) => ({
+    ...line,
+    itemId: lineIdIn(cloud, saleId, firstText(line.itemId) ?? ''),
+  }));
 
 /**
  * A return names a line of its sale. Where that is kept without a product, the till has made one up for the return.

@@ -16,7 +16,7 @@ import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
-import { hasShortPickDecision, orderedLinesOf } from './lines.ts';
+import { foundIn, hasShortPickDecision, orderedLinesOf } from './lines.ts';
 import { closePaidTwice, notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
 import { returnedCents } from './sale-money.ts';
@@ -79,8 +79,8 @@ export function closeGivenBack(cloud: Cloud, id: string, metadata: unknown): voi
 }
 
 export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boolean {
-  const { lines } = asRecord(asRecord(metadata).shortPick);
-  return Boolean(lines) && !planShortSupply(sale, orderedLinesOf(cloud, sale.id), lines).anythingShips;
+  const found = foundIn(cloud, sale.id, asRecord(metadata).shortPick);
+  return found.length > 0 && !planShortSupply(sale, orderedLinesOf(cloud, sale.id), found).anythingShips;
 }
 
 /** Its till had heard of that, and packs nothing of the order since. Its customer counts on the store credit. */

@@ -4,7 +4,7 @@ import { quantityText } from '#lib/quantity.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
-import { asRecord, asRecords, firstText, sumBy } from '#lib/values.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -14,7 +14,7 @@ import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
-import { baseOf, hasShortPickDecision, lineIdIn, orderedLinesOf, TOLERANCE } from './lines.ts';
+import { baseOf, foundIn, hasShortPickDecision, orderedLinesOf, TOLERANCE } from './lines.ts';
 import { forgetFound, noteFound } from './order-packers.ts';
 import { evenOutCalledOffStock, evenOutStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
@@ -37,10 +37,7 @@ export const isPickDecided = (cloud: Cloud, sale: Sale): boolean =>
 /** `at`: when somebody looked for its goods. */
 export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at: string): void {
   const { id } = sale;
-  const said = asRecords(asRecord(decision).lines).map((line) => ({
-    ...line,
-    itemId: lineIdIn(cloud, id, firstText(line.itemId) ?? ''),
-  }));
+  const said = foundIn(cloud, id, decision);
   const isDecided = isPickDecided(cloud, sale);
   if (!isDecided) forgetFound(cloud, id);
   noteFound(cloud, sale, said);
@@ -93,7 +90,7 @@ function shelvesOf(cloud: Cloud, sale: Sale, product_id: string | null) {
  * Their money goes back or is not asked for. Where the stock record had enough of them, it is wrong, or somebody has them: those
  * who run the outlet read which to count.
  */
-export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_goods'>): void {
+export function tellOfMissing(cloud: Cloud, { id, at, user_id, sent_by }: Row<'awaited_goods'>): void {
   const sale = cloud.db.get('sales', id);
   const store = cloud.db.get('stores', sale?.store_id);
   if (!sale || !store) return;
@@ -117,6 +114,6 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_go
     subject: `Missing, but in stock: orders packed by ${name}`,
     body: `${name} packed these orders without some of their goods, and their customers don't pay for those. By the stock record there were enough. Please count them: the record is wrong, or somebody has them.`,
     at,
-    line: `order ${saleNumber(cloud, id)}, ${goods.join(', ')}`,
+    line: `order ${saleNumber(cloud, id)}, ${goods.join(', ')}${sent_by ? `, says ${displayName(cloud, sent_by)}` : ''}`,
   });
 }

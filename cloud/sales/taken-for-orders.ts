@@ -47,13 +47,8 @@ export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): v
   // Whoever takes some more gets no more time.
   const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + EXPLAINED_WITHIN_MS);
   const [taken_at, may_pack] = [movement.created_at, mayPack ? 1 : 0];
-  save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, due_at });
-}
-
-/** Call with what a colleague has sent in somebody's name: whoever asks that person for the goods reads who did. */
-export function noteSender(cloud: Cloud, saleId: unknown, userId: string, sent_by: string): void {
-  const taken = cloud.db.get('taken_for_orders', idOf(String(saleId), userId));
-  if (taken && userId !== sent_by) save(cloud, 'taken_for_orders', { id: taken.id, sent_by });
+  const sent_by = cloud.senderId ?? undefined;
+  save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, sent_by, due_at });
 }
 
 /** Call where it is told that somebody has packed an order in vain: that is where its goods are. */

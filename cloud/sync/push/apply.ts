@@ -10,7 +10,7 @@ import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits
 import { bringBackVisits } from '../../field/visits.ts';
 import { type Actor, can } from '../../members/access.ts';
 import { tellOfWorkAfterwards } from '../../messages/earlier-pay.ts';
-import { noteLatePacker, noteSender } from '../../sales/taken-for-orders.ts';
+import { noteLatePacker } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { mayLackRecords } from '../feed.ts';
 import * as allocations from './allocations.ts';
@@ -219,6 +219,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
   const { cloud, actor } = authored;
   const caller = cloud.userId;
   cloud.userId = actor.userId;
+  cloud.senderId = caller === actor.userId ? null : caller;
   cloud.madeMsOf = (field) => madeMsOf(authored, field);
   try {
     noteSameAgain(authored);
@@ -228,6 +229,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
     return answer;
   } finally {
     cloud.userId = caller;
+    cloud.senderId = null;
     cloud.madeMsOf = null;
   }
 }
@@ -289,8 +291,6 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored, caller.userId);
-  if (authored.entityType === 'inventory')
-    noteSender(cloud, authored.payload.reference_id, authored.actor.userId, caller.userId);
   if (ahead) tellOfSentAhead(authored, ahead);
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else tellAuthor(authored, caller, needed);

@@ -9,6 +9,8 @@ import {
   AKUA,
   AT_DOOR,
   allocation,
+  change,
+  LATER,
   ledgerRow,
   movement,
   operation,
@@ -37,6 +39,10 @@ async function waitingOf(person: 'yaw' | 'kwabena', next: 'yaw' | 'kwabena' | 'a
     return readBy(manager, 'taken_orders');
   };
 }
+
+const packed = (fulfilledSelectedQuantity: number) => ({
+  metadata: { shortPick: { lines: [{ itemId: 'order taken-line', fulfilledSelectedQuantity }] } },
+});
 
 test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: JsonRecord, told: RegExp]>([
   [
@@ -77,6 +83,13 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
     /−5 × Perfumed rice 1 kg of Kwabena/,
   ],
   [
+    'an order that was packed whole, as packed short',
+    'yaw',
+    (id) => change(`order ${id}`, packed(5)),
+    packed(1),
+    /₵160.00, sent before as packed short/,
+  ],
+  [
     'a new product, with another price',
     'kwabena',
     (id) => operation('products', { id, name: `Gari ${id}`, price_cents: 3000 }),
@@ -86,6 +99,7 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
 ])('who sends %s, is read about, and nobody who sends it as it is', async (_, person, rowOf, said, told) => {
   await rep.push(visit('his'), saleOnAccount('sold', 1), saleOnAccount('other', 1));
   await rep.push(ledgerRow('payment', -3200, { id: 'paid' }));
+  await manager.push(saleOnAccount('order same', 5, LATER), saleOnAccount('order taken', 5, LATER));
   const read = await waitingOf(person);
   expect(await read(rowOf('same'), {})).toEqual([]);
   expect(await read(rowOf('taken'), said)).toEqual([expect.stringMatching(told)]);

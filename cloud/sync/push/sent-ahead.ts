@@ -8,7 +8,7 @@ import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
-import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
+import { isShortRefund, planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isSameMoment } from '../../core/device-clock.ts';
@@ -20,7 +20,7 @@ import { leadersOf } from '../../members/members.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
 import { withPhone } from '../../messages/send.ts';
 import { orderOf, tellAsTaken } from '../../messages/taken-orders.ts';
-import { quantitiesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from '../../sales/lines.ts';
+import { foundIn, orderedLinesOf, quantitiesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from '../../sales/lines.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { cashAtTill } from '../../sales/sale-state.ts';
 import { isForLater, isTakenHome } from '../../sales/transactions.ts';
@@ -31,6 +31,7 @@ import { isStillCalled } from './account-holders.ts';
 import { wasRemovedUnseen } from './late-edits.ts';
 import { linesIn } from './new-sale.ts';
 import { type AuthoredOperation, cameBackMerged, recordIdIn, requestHash, sentRowOf } from './operation.ts';
+import { saleIdOf } from './own-sales.ts';
 import { workInWords } from './who-reads.ts';
 import { factIn, isUnderOwnId } from './worked-out-ids.ts';
 
@@ -116,6 +117,19 @@ function repsWork<T extends { agent_user_id: string }>(
 function sellerIn({ cashier_id, metadata }: JsonRecord): string | null {
   const { cashier_id: ringer, assignedTo } = asRecord(metadata);
   return firstText(ringer, assignedTo ? null : cashier_id);
+}
+
+/** The first to say what an order lacks is believed. */
+function packedAhead(authored: AuthoredOperation): Ahead | undefined {
+  const { cloud, actor, payload } = authored;
+  const sale = cloud.db.get('sales', saleIdOf(authored));
+  const first = cloud.db.get('awaited_goods', sale?.id);
+  const { shortPick } = asRecord(payload.metadata);
+  if (!sale || !shortPick || !first?.sent_by || first.user_id !== actor.userId) return undefined;
+  const { short } = planShortSupply(sale, orderedLinesOf(cloud, sale.id), foundIn(cloud, sale.id, shortPick));
+  return short.short_supply_goods_cents < sale.short_supply_goods_cents
+    ? { ...orderOf(cloud, sale), by: first.sent_by, how: 'sent before as packed short' }
+    : undefined;
 }
 
 /** Each says what somebody has made of the author's row, if they have. */
@@ -252,6 +266,7 @@ function isLaterWord(authored: AuthoredOperation, first: Row<'saved_answers'>): 
 export function findSentAhead(authored: AuthoredOperation, hash = requestHash(authored)): Ahead | undefined {
   const { cloud, actor, entityType, kind } = authored;
   const [id, isVoid] = [recordIdIn(authored), isVoided(sentRowOf(authored))];
+  if (['sales', 'orders'].includes(entityType)) return packedAhead(authored);
   if (!id || (kind !== 'create' && entityType !== 'inventory' && !isVoid)) return undefined;
   const table = entityType === 'inventory' ? 'inventory_adjustments' : entityType;
   const standingId = entityType === 'customers' ? survivorId(cloud, 'customers', id) : id;

@@ -98,16 +98,32 @@ test.each([
   },
 );
 
-test('those who ask somebody where goods are read which colleague has said so in their name', async () => {
-  await manager.push(sale('paid', 50, { ...LATER, ...AKUA }));
-  const { at, next, ...proof } = await signOutAndIn();
-  await next.push({ ...ofSale('paid', -50, { timestamp: at }), ...proof });
-  await pass(80);
-  await manager.push();
-  expect(await readBy(manager, 'taken_for_orders')).toEqual([
-    expect.stringMatching(/^Yaw Darko's phone .* order #PAID, 50 × Perfumed rice 1 kg, says Akosua Mensah$/s),
-  ]);
-});
+const missing = (decidedAt: string) => ({ lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }], decidedAt });
+
+test.each([
+  [
+    'left',
+    'taken_for_orders',
+    (timestamp: string) => ofSale('order', -50, { timestamp }),
+    /^Yaw Darko's phone .* order #ORDER, 50 × Perfumed rice 1 kg, says Akosua Mensah$/s,
+  ],
+  [
+    'were missing',
+    'packed_short',
+    (decidedAt: string) => change('order', { metadata: { shortPick: missing(decidedAt) } }),
+    /^Yaw Darko packed .* order #ORDER, 49 × Perfumed rice 1 kg [^\n]+, says Akosua Mensah$/s,
+  ],
+])(
+  'those who ask somebody about goods that %s read which colleague has said so in their name',
+  async (_, type, rowAt, told) => {
+    await manager.push(sale('order', 50, { ...LATER, ...AKUA }));
+    const { at, next, ...proof } = await signOutAndIn();
+    await next.push({ ...rowAt(at), ...proof });
+    await pass(80);
+    await manager.push();
+    expect(await readBy(manager, type)).toEqual([expect.stringMatching(told)]);
+  },
+);
 
 test.each([
   ['a sale of today, which is no news to anybody', (at: string) => sale('sold', 50, { created_at: at }), 0],
@@ -129,7 +145,6 @@ test.each([
   expect(about).toHaveLength(told);
 });
 
-const missing = (decidedAt: string) => ({ lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }], decidedAt });
 const otherPhone = { id: AKUA.customer_id, phone: '0209990001', base_version: 99 };
 
 test.each([
