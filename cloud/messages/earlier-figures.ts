@@ -61,6 +61,10 @@ function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
   gather(cloud, { ...figure, amount, user_id: by, about: cloud.deviceKey });
 }
 
+/** Nobody reads about the owner, in whose session a till may send what a colleague has left there without any proof. */
+const readAboutOf = (cloud: Cloud, storeId: string, sentBy: string | null, madeBy: string | null): string | null =>
+  sentBy !== null && isReadAbout(cloud, storeId, sentBy) ? sentBy : madeBy;
+
 const MOVED = 'SELECT * FROM money_movements WHERE sale_id IN (SELECT value FROM json_each(?)) AND at < ?';
 
 /**
@@ -77,7 +81,9 @@ export function noteEarlierMoney(cloud: Cloud): void {
     const { sale_id, store_id, at } = row;
     const record_id = figureId(store, at, place, sale_id);
     const amount = sign * row.cents + (figures.get(record_id)?.amount ?? 0);
-    figures.set(record_id, { kind: 'earlier_cash', record_id, store_id, at, amount, by: changedBy(cloud, sale_id) });
+    const changer = changedBy(cloud, sale_id);
+    const by = db.earlierMoney.get(sale_id)?.length ? changer : readAboutOf(cloud, store_id, changer, row.made_by);
+    figures.set(record_id, { kind: 'earlier_cash', record_id, store_id, at, amount, by });
   };
   for (const row of db.all<BookedMovement>(
     MOVED,
@@ -106,7 +112,8 @@ export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>):
     .flatMap((row) => row?.created_at ?? [])
     .sort();
   if (!store || isStoreCreditAppliedDebit(debt) || !isOfCountedDay(cloud, store, at)) return;
-  gather(cloud, { kind: 'earlier_credit', record_id, store_id, at, user_id: cloud.userId, about: cloud.deviceKey });
+  const user_id = readAboutOf(cloud, store_id, cloud.userId, debt.recorded_by);
+  gather(cloud, { kind: 'earlier_credit', record_id, store_id, at, user_id, about: cloud.deviceKey });
 }
 
 /** What has come since for the debt @id: payments that name no other sale, and goods of its own that came back. */
@@ -138,7 +145,7 @@ export function noteEarlierPrices(cloud: Cloud, sale: Row<'transactions'>): void
   const { id: record_id, store_id, created_at: at, cashier_id } = sale;
   const store = cloud.db.get('stores', store_id);
   if (!store || !isOfCountedDay(cloud, store, at)) return;
-  const user_id = cloud.userId ?? cashier_id;
+  const user_id = readAboutOf(cloud, store_id, cloud.userId, cashier_id);
   gather(cloud, { kind: 'earlier_prices', record_id, store_id, at, user_id, about: cloud.deviceKey });
 }
 

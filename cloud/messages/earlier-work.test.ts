@@ -3,6 +3,7 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -391,14 +392,30 @@ test('those who run the outlet read once a day how much cash offline tills have 
   expect(await told()).toEqual([expect.stringMatching(lines)]);
 });
 
-test('the cash of an earlier day is that of whoever took it, whoever has sent it', async () => {
+test.each<['kwabena' | 'abena', 'yaw' | 'abena', string[]]>([
+  ['kwabena', 'yaw', ['Yaw Darko; sent by Kwabena Owusu']],
+  ['abena', 'yaw', ['Yaw Darko']],
+  ['abena', 'abena', []],
+])('as %s sends what %s has sold on an earlier day, it is that of whoever sold it', async (sender, seller, by) => {
   await pass(50);
-  await manager.push(sale('sold', 1, { cashier_id: rep.userId, created_at: ago(25) }));
+  const { userId: cashier_id } = await cloud.signIn(seller);
+  const sold = sale('sold', 1, { cashier_id, created_at: ago(25), total_cents: 1200 });
+  await (await cloud.signIn(sender)).push(sold);
   await pass(24);
   await cashier.push();
-  expect(await readBy(await cloud.signIn('abena'), 'earlier_cash')).toEqual([
-    expect.stringMatching(/₵32.00 more \(Yaw Darko; sent by Kwabena Owusu[^\n]*\)$/),
-  ]);
+  const told = by.map((name) => expect.stringContaining(`₵12.00 more; sale #SOLD, ₵20.00 too cheap (${name}`));
+  expect(await readBy(await cloud.signIn('abena'), 'earlier_cash')).toEqual(told);
+});
+
+test('a payment of an earlier day is read about, though the credit of an order that the owner calls off has its id', async () => {
+  await cashier.push(saleOnAccount('order', 1, LATER));
+  await pass(50);
+  const paid = { id: cancelCreditIdForSale('order'), created_at: ago(25) };
+  expect(await areTaken(rep, ledgerRow('payment', -16_000, paid))).toEqual([true]);
+  await (await cloud.signIn('abena')).succeed('POST', '/orders/order/cancel', { reason: 'Akua called' });
+  await pass(24);
+  await cashier.push();
+  expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringContaining('₵160.00 more (Yaw')]);
 });
 
 test('those who run the outlet read what an offline till has sold too cheap on earlier days', async () => {
