@@ -50,6 +50,13 @@ const placeOf = ({ record_id }: News): Counted => record_id.split(':')[1] as Cou
 
 export const countedSaleId = ({ record_id }: News): string => record_id.split(':').slice(3).join(':');
 
+/** Kinds by which `renameNews` finds what is to be told of a sale's money. */
+export const cashNewsOf = (cloud: Cloud, saleId: string): string[] =>
+  cloud.db
+    .where('gathered_news', { kind: 'earlier_cash' })
+    .filter((news) => countedSaleId(news) === saleId)
+    .map(({ id }) => id.slice(0, -saleId.length - 1));
+
 type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at'> & { amount: number; by: string | null };
 
 /** A figure that goes back to what it was is no news. */

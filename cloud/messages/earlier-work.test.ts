@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -428,6 +429,15 @@ test('those who run the outlet read what an offline till has sold too cheap on e
   expect((await messages()).map(({ body }) => body)).toEqual([
     expect.stringMatching(/\n\n[^\n]+: sale #CHEAP, ₵159.00 too cheap \(Akosua[^\n]+$/),
   ]);
+});
+
+test('what was sold too cheap on an earlier day is read about, though an order needs the id of that sale', async () => {
+  await pass(50);
+  const sold = sale(shortRefundIdForSale('order'), 5, { created_at: ago(25), total_cents: 3200 });
+  expect(await areTaken(cashier, sold, sale('order', 1, LATER))).toEqual([true, true]);
+  await pass(24);
+  await cashier.push();
+  expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringContaining('₵128.00 too cheap (Akosua')]);
 });
 
 test.each([

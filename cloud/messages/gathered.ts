@@ -40,13 +40,14 @@ export function gather(cloud: Cloud, news: Noted, waitMs?: number): void {
   save(cloud, 'gathered_news', { ...said, id, due_at: known && known.due_at < dueAt ? known.due_at : dueAt });
 }
 
-/** Call when a record goes on under another id, with the kinds of news about such records: a sale may have the same id. */
+/** Call when a record goes on under another id, with the kinds of news about such records: others may have the same id. */
 export function renameNews(cloud: Cloud, kinds: readonly string[], before: string, after: string): void {
   for (const kind of kinds) {
     const news = cloud.db.get('gathered_news', `${kind}:${before}`);
     if (!news) continue;
     const about = news.about === before ? after : news.about;
-    save(cloud, 'gathered_news', { ...news, id: `${kind}:${after}`, record_id: after, about });
+    const id = `${kind}:${after}`;
+    save(cloud, 'gathered_news', { ...news, id, record_id: id.slice(news.kind.length + 1), about });
     remove(cloud, 'gathered_news', { id: news.id });
   }
 }

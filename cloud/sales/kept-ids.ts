@@ -11,14 +11,22 @@ import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { hasColumn, TABLE_NAMES } from '../core/tables.ts';
 import { moveEntryAside } from '../customers/ledger.ts';
+import { cashNewsOf } from '../messages/earlier-figures.ts';
+import { renameNews } from '../messages/gathered.ts';
 import { giveWay } from '../stock/movements.ts';
 import { orderedLinesOf } from './lines.ts';
+import { isReturn, returnedSaleId } from './returns.ts';
 
 const SALE_TABLES = ['transactions', 'sales', 'sale_returns'] as const;
-const NAMES_SALE = ['id', 'sale_id', 'transaction_id', 'legacy_transaction_id', 'payment_ref', 'reference_id'];
-const NAMING_SALES = TABLE_NAMES.flatMap((table) =>
-  NAMES_SALE.filter((name) => hasColumn(table, name)).map((name) => ({ table, name })),
-);
+const KEPT_OF_SALES = ['sale_tenders', 'awaited_goods', 'unknown_debtors'] as const;
+const NAMES_SALE = ['sale_id', 'transaction_id', 'legacy_transaction_id', 'payment_ref', 'reference_id'];
+const NAMING_SALES = [
+  ...[...SALE_TABLES, ...KEPT_OF_SALES].map((table) => ({ table, name: 'id' })),
+  ...TABLE_NAMES.flatMap((table) =>
+    NAMES_SALE.filter((name) => hasColumn(table, name)).map((name) => ({ table, name })),
+  ),
+];
+const NEWS_OF_SALES = ['earlier_prices', 'earlier_pay:order', 'sold_before', 'unpaid_goods', 'not_handed_over'];
 
 /** Call with each new row that names `saleId`. */
 export function assertNotKept(cloud: Cloud, id: string, saleId: string | null): void {
@@ -26,7 +34,7 @@ export function assertNotKept(cloud: Cloud, id: string, saleId: string | null): 
   if (kept && kept.sale_id !== saleId) throw conflict('This id belongs to another record.');
 }
 
-/** What another outlet has sold under such an id goes on under a new one, with all that names it. */
+/** What was sold under such an id goes on under a new one, with all that names it and what is still to be told of it. */
 function moveSaleAside(cloud: Cloud, before: string): void {
   const after = newSyncUuid();
   for (const table of SALE_TABLES) {
@@ -36,7 +44,9 @@ function moveSaleAside(cloud: Cloud, before: string): void {
   cloud.logChanges();
   for (const { table, name } of NAMING_SALES)
     cloud.db.run(`UPDATE ${table} SET ${name} = ? WHERE ${name} = ?`, after, before);
+  cloud.db.run('UPDATE awaited_visits SET id = ? WHERE id = ? AND is_payment = 0', after, before);
   for (const table of SALE_TABLES) if (cloud.db.get(table, after)) save(cloud, table, { id: after }, { touch: true });
+  renameNews(cloud, [...NEWS_OF_SALES, ...cashNewsOf(cloud, before)], before, after);
 }
 
 /** Call once an order has its lines. Whoever books it could have used them before. */
@@ -45,13 +55,12 @@ export function keepIds(cloud: Cloud, saleId: string): void {
   const [refundId, creditId] = [shortRefundIdForSale(saleId), codShortSupplyCreditIdForSale(saleId)];
   const [refund, credit] = [db.get('transactions', refundId), db.get('credit_transactions', creditId)];
   const isOthers = (row: { store_id: string }) => row.store_id !== db.get('transactions', saleId)?.store_id;
-  if (refund && isOthers(refund)) moveSaleAside(cloud, refundId);
-  if (credit && isOthers(credit)) moveEntryAside(cloud, credit);
+  if (refund && (isOthers(refund) || !isReturn(refund) || returnedSaleId(refund) !== saleId))
+    moveSaleAside(cloud, refundId);
+  if (credit && (isOthers(credit) || credit.transaction_id !== saleId)) moveEntryAside(cloud, credit);
 
   const movementIds = orderedLinesOf(cloud, saleId).flatMap(({ id }) => [packedLineId(saleId, id), missingLineId(id)]);
   for (const id of [refundId, creditId, ...movementIds]) save(cloud, 'kept_ids', { id, sale_id: saleId });
-  if (refund && !isOthers(refund)) assertNotKept(cloud, refundId, refund.payment_ref);
-  if (credit && !isOthers(credit)) assertNotKept(cloud, creditId, credit.transaction_id);
   for (const id of movementIds) {
     const movement = db.get('inventory_adjustments', id);
     if (movement && movement.reference_id !== saleId) giveWay(cloud, movement);

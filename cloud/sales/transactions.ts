@@ -399,7 +399,6 @@ function outcomeOf(sent: JsonRecord, isSale: boolean): Transaction['outcome'] | 
 /** What is new is nobody else's, and something that this outlet can have sold or taken back. */
 function assertNew(cloud: Cloud, store: Row<'stores'>, { transaction: given, lines }: Upload): void {
   assertNotKept(cloud, given.id, isReturn(given) ? returnedSaleId(given) : null);
-  if (isShortRefund(given) && !isReturn(given)) throw conflict('This id belongs to another record.');
   if (!isShortRefund(given) && hasShippedGoods(cloud, given.id)) throw conflict('This id belongs to another record.');
   freeMovedGoods(cloud, given.id, isReturn(given) && !isShortRefund(given));
   if (isReturn(given)) {
@@ -488,6 +487,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   if (!before) assertNew(cloud, store, upload);
   if (before && isSale && Number(given.total_cents) < 0)
     throw conflict('A sale cannot become a return.', 'INELIGIBLE_SALE');
+  if (isSale && isShortRefund(given)) throw conflict('This id belongs to another record.');
   if (!isSale && settleReturn(cloud, store.id, before, upload)) return;
 
   const sent: Sent = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };

@@ -257,18 +257,24 @@ test.each<[string, (id: string) => Pushed, (id: string) => Pushed]>([
   },
 );
 
-test('an order and its refund count, though another business has used the ids that follow from its own', async () => {
+test.each([
+  ['another business', false],
+  ['a colleague', true],
+])('an order and its refund count, though %s has used the ids that follow from its own', async (_, isColleague) => {
+  const outlet = { store_id: isColleague ? rep.storeId : store_id };
   const [refundId, creditId] = [shortRefundIdForSale('order'), codShortSupplyCreditIdForSale('order')];
-  const payment = ledgerRow('payment', -100, { id: creditId, store_id, customer_id: 'theirs' });
-  expect(await areTaken(rep, sale(refundId, 1, { store_id }), payment)).toEqual([true, true]);
+  const holder = isColleague ? AKUA : { customer_id: 'theirs' };
+  const inDrawer = "SELECT sum(cents) FROM money_movements WHERE store_id = ? AND (sale_id = 'order') = ?";
+  const centsOf = (storeId: string, isOrder: 0 | 1) => cloud.cloud.db.number(inDrawer, storeId, isOrder);
+  const before = centsOf(outlet.store_id, 0);
+  const payment = ledgerRow('payment', -100, { id: creditId, ...outlet, ...holder });
+  expect(await areTaken(rep, sale(refundId, 1, outlet), payment)).toEqual([true, true]);
   const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }];
   const packed = change('order', { metadata: { shortPick: { decidedAt: cloud.cloud.nowIso(), lines } } });
   const rows = [sale('order', 5, { ...LATER, ...AKUA }), packed, shortRefundOf('order', 2, AKUA)];
   expect(await areTaken(manager, ...rows)).toEqual([true, true, true]);
-  const inDrawer = 'SELECT sum(cents) FROM money_movements WHERE store_id = ? AND (sale_id = ? OR store_id <> ?)';
-  const cents = [rep.storeId, store_id].map((id) => cloud.cloud.db.number(inDrawer, id, 'order', rep.storeId));
-  expect(cents).toEqual([9600, 3300]);
-  expect(await areTaken(rep, sale(refundId, 1, { store_id }))).toEqual([false]);
+  expect([centsOf(rep.storeId, 1), centsOf(outlet.store_id, 0) - before]).toEqual([9600, 3300]);
+  expect(await areTaken(rep, sale(refundId, 1, outlet))).toEqual([isColleague]);
 });
 
 test.each(['adum', 'tafo'] as const)(

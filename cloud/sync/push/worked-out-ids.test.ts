@@ -72,9 +72,10 @@ test('money that a packer hands back for missing goods is out of the drawer, who
 
   const credit = { id: codShortSupplyCreditIdForSale('order') };
   expect(await outcomes(cashier, ledgerRow('payment', -100, credit))).toEqual(['refused']);
-  // Whoever books the order could have been first.
-  await cashier.push(sale(shortRefundIdForSale('own'), 1));
-  expect(await outcomes(cashier, sale('own', 5, LATER))).toEqual(['refused']);
+  // Whoever was first keeps no order out, nor is a sale ever the refund of one.
+  const sold = (more = {}) => sale(shortRefundIdForSale('next'), 1, more);
+  const rung = [sold(), { ...sold({ payment_ref: 'next' }), operation: 'update' }, sale('next', 5, LATER)];
+  expect(await outcomes(cashier, ...rung)).toEqual(['taken', 'refused', 'taken']);
 });
 
 test.each(['a colleague', 'another business'])(
