@@ -34,8 +34,8 @@ export const firstSeenMs = (cloud: Cloud, storeId: string): number =>
   parseTimeMs(findDevice(cloud, storeId, cloud.deviceKey ?? '')?.created_at) ?? cloud.now();
 
 /** Whoever works, by its author: everybody may read the ids of the outlet's devices, also of those that lie in a drawer. */
-const begunMs = (cloud: Cloud, storeId: string): number =>
-  signedInSinceMs(cloud, cloud.deviceKey, cloud.userId ?? '', storeId);
+const begunMs = (cloud: Cloud, storeId: string, workerId?: string | null): number =>
+  signedInSinceMs(cloud, cloud.deviceKey, workerId ?? cloud.userId ?? '', storeId);
 
 /** Up to then the device had sent all that was made on it. */
 export function sentUntilMs(cloud: Cloud, storeId: string): number {
@@ -44,11 +44,14 @@ export function sentUntilMs(cloud: Cloud, storeId: string): number {
   return Math.max(sentMs, begunMs(cloud, storeId), doubtedMs(cloud, unsentSinceMs));
 }
 
-/** What held before then, the device can't go by: it has heard better, or was not there yet. */
-export function heardSinceMs(cloud: Cloud, storeId: string): number {
+/**
+ * What held before then, the device can't go by: it has heard better, or was not there yet. `workerId`: who has worked there, if
+ * that need not be whose request it is.
+ */
+export function heardSinceMs(cloud: Cloud, storeId: string, workerId?: string | null): number {
   const { heardMs, unheardSinceMs } = lastSyncOf(cloud, storeId);
   const newsMs = heardMs || firstSeenMs(cloud, storeId);
-  return Math.max(newsMs, begunMs(cloud, storeId), doubtedMs(cloud, unheardSinceMs));
+  return Math.max(newsMs, begunMs(cloud, storeId, workerId), doubtedMs(cloud, unheardSinceMs));
 }
 
 /**

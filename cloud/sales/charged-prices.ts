@@ -210,7 +210,7 @@ function roundingOf(hasCoupon: boolean) {
 
 /** What the outlet charged for the lines of a sale. Its till may have known any price since it last heard. */
 export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction, { booked, againSince }: Judged) {
-  const knownSinceMs = () => (againSince ? 0 : (booked?.atMs ?? heardSinceMs(cloud, store.id)));
+  const knownSinceMs = () => (againSince ? 0 : (booked?.atMs ?? heardSinceMs(cloud, store.id, sale.cashier_id)));
   const soldMs = booked ? cloud.now() : (parseTimeMs(sale.created_at) ?? cloud.now());
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
   const couponShareOf = (made: Transaction, times: Times) =>

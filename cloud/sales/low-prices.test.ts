@@ -100,6 +100,18 @@ test('a till that sends its sales every day has heard of new prices, unless its 
   expect(await soldTooCheap('before', 'same day', 'days later', 'offline', 'offline too')).toEqual(['days later']);
 });
 
+test('whoever signs in next on a till without a network makes nobody sell too cheap who had worked there at old prices', async () => {
+  const { deviceId } = cashier;
+  await pass(24);
+  await edit(manager, 'products', RICE, { price_cents: 4000 });
+  await pass(48);
+  const made = { queued_at: ago(24), client_timestamp: ago(24) };
+  const sold = sale('sold', 5, { cashier_id: cashier.userId, created_at: ago(24) });
+  const next = await cloud.signIn('yaw', 'adum', deviceId);
+  expect(await areTaken(next, { ...sold, ...made }, { ...ofSale('sold', -5), ...made })).toEqual([true, true]);
+  expect(await soldTooCheap('sold')).toEqual([]);
+});
+
 test('what is sold at a price of days ago is named as that: by a till without a network, or added to an order', async () => {
   await rep.push(visit('visit'), sale('booked', 1, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }));
   await rep.pull();
