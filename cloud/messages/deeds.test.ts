@@ -3,6 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { HOUR_MS } from '#lib/time.ts';
+import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -509,3 +510,24 @@ test("a return that is kept out by a colleague's order under its id is read abou
     expect.stringMatching(/\n\n[^\n]+: return #sold, ₵64.00$/i),
   ]);
 });
+
+test.each<[string, sent: number, second: number, again: number, told: string[]]>([
+  ['a pesewa', 1, 16_000, 0, ['payment of ₵160.00 from Akua Donkor']],
+  ['the first part', 6000, 10_000, 0, ['payment of ₵100.00 from Akua Donkor']],
+  ['the first part, until it is sent again from Review', 6000, 10_000, 10_000, []],
+  ['the same money', 16_000, 16_000, 0, []],
+])(
+  'cash that is refused at the door, as %s stands under its id, is read about',
+  async (_, sent, second, again, told) => {
+    await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    const paid = (id: string, cents: number, hours: number) =>
+      ledgerRow('payment', -cents, { id, transaction_id: 'order', created_at: ago(hours) });
+    const id = codCollectCreditIdForSale('order');
+    expect(await areTaken(cashier, paid(id, sent, 0))).toEqual([true]);
+    expect(await areTaken(manager, paid(id, second, 1))).toEqual([false]);
+    if (again) expect(await areTaken(manager, paid('again', again, 1))).toEqual([true]);
+    await pass(24);
+    await manager.push();
+    expect(await readBy(manager, 'kept_out')).toEqual(told.map((line) => expect.stringContaining(line)));
+  },
+);

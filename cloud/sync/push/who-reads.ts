@@ -5,7 +5,7 @@ import { quantityText } from '#lib/quantity.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
@@ -36,10 +36,9 @@ function entryOf(authored: AuthoredOperation): JsonRecord {
   return isOther ? sent : { ...sent, ...known };
 }
 
-function tradeOf(authored: AuthoredOperation): string | null {
+function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)): string | null {
   const { cloud, entityType, kind, actor } = authored;
   const sent = sentRowOf(authored);
-  const entry = entryOf(authored);
   const amount = formatCurrency(Math.abs(Number(entry.total_cents ?? entry.amount_cents)), actor.store.currency_code);
   if (entityType === 'credit_transactions') {
     const type = statusWord(entry.type);
@@ -198,6 +197,27 @@ const KEPT_OUT: Record<string, (cloud: Cloud, id: string) => { store_id: string 
 const TRADE = ['transactions', 'credit_transactions'];
 
 /**
+ * Two tills make one id for what is paid at the door. The second payment may be the same money, but not if it is more or less,
+ * or came in another way.
+ */
+function noteOtherPayment(authored: AuthoredOperation, id: string): void {
+  const { cloud, actor, kind, payload } = authored;
+  const first = authored.entityType === 'credit_transactions' && cloud.db.get('credit_transactions', id);
+  const words = first && kind === 'create' && first.store_id === actor.store.id && tradeOf(authored, payload);
+  const amount = firstNumber(payload.amount_cents);
+  if (!words || (amount === first.amount_cents && statusWord(payload.type) === first.type)) return;
+  const news = { kind: 'kept_out', record_id: `${first.store_id}:payments:${id}`, store_id: first.store_id };
+  gather(cloud, { ...news, user_id: actor.userId, at: firstText(payload.created_at) ?? cloud.nowIso(), amount, words });
+}
+
+/** Somebody has said under Review that it was paid as well. */
+const isBookedSince = ({ db }: Cloud, id: string, amount_cents: number | null): boolean => {
+  const transaction_id = db.get('credit_transactions', id)?.transaction_id;
+  const others = transaction_id ? db.where('credit_transactions', { transaction_id, deleted_at: null }) : [];
+  return others.some((row) => row.id !== id && row.amount_cents === amount_cents);
+};
+
+/**
  * Call with what was refused for good. What was sold, paid or taken back has changed hands all the same, and no drawer knows of
  * it: anybody who can read what waits on a till could have sent something else under its id. What its sender may not do waits
  * for its author.
@@ -209,6 +229,7 @@ export function noteKeptOut(authored: AuthoredOperation, isDenied: boolean): voi
   const [id, isBack] = [sentIdOf(authored, sent), isReturn(sent)];
   const kind = isBack ? 'returns' : entityType;
   const standing = id && KEPT_OUT[kind]?.(cloud, id);
+  if (id && !isDenied) noteOtherPayment(authored, id);
   if (!id || !KEPT_OUT[kind] || isVoided(sent) || (standing && standing.store_id === store_id)) return;
   const hasOther = standing || (isBack && cloud.db.get('sales', id) !== undefined);
   const isTrade = !isDenied && !isBack && TRADE.includes(entityType) && tradeOf(authored) !== null;
@@ -220,9 +241,11 @@ export function noteKeptOut(authored: AuthoredOperation, isDenied: boolean): voi
 
 /** Some of it may have been sent again since. */
 export function tellOfKeptOut(cloud: Cloud, { store, by, news }: Gathered): void {
-  for (const { record_id, at, words } of news) {
-    const [, kind = '', ...id] = record_id.split(':');
-    if (KEPT_OUT[kind]?.(cloud, id.join(':'))?.store_id === store.id) continue;
+  for (const { record_id, at, words, amount } of news) {
+    const [, kind = '', ...ids] = record_id.split(':');
+    const id = ids.join(':');
+    if (KEPT_OUT[kind]?.(cloud, id)?.store_id === store.id) continue;
+    if (kind === 'payments' && isBookedSince(cloud, id, amount)) continue;
     const name = displayName(cloud, by);
     const deed = {
       store_id: store.id,
