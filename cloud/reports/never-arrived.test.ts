@@ -25,6 +25,8 @@ interface Way {
   leavesFirst?: boolean;
   /** Each in so many lines. */
   lines?: number;
+  /** At once, but each by itself. */
+  parts?: number;
   /** What the shop sells each time that they come there. */
   sells?: number;
   /** The warehouse sends to the shop each time, and nothing goes back. */
@@ -61,33 +63,38 @@ interface Outing {
 test.each<[string, Way, number]>([
   ['back and forth', {}, 30],
   ['on before they have come', { leavesFirst: true }, 30],
+  ['back and forth in many parts', { parts: 3 }, 30],
   ['back and forth in many lines, of which the shop sells one', { lines: 3, sells: 10 }, 30],
   ['back and forth, while the shop sells as many others', { sells: 35 }, 30],
   ['back and forth, with crumbs elsewhere that name them', { findsCrumbs: true }, 30],
   ['to the shop, each time before the last have come', { isDelivery: true, leavesFirst: true }, 0],
 ])('goods that are sent %s for three weeks', async (_, way, expected) => {
-  const { leavesFirst, lines = 1, sells = 0, isDelivery, findsCrumbs } = way;
+  const { leavesFirst, lines = 1, parts = 1, sells = 0, isDelivery, findsCrumbs } = way;
   let keeper = await signInKeeper();
   const shop = floorId(manager.storeId);
   const { id: elsewhere } = await (await cloud.signIn('abena')).succeed('POST', '/warehouses', { name: 'Second' });
   const places = isDelivery ? [warehouse, shop] : [shop, warehouse];
   const held = [await stock(), await stock(warehouse)];
-  const items = Array.from({ length: lines }, () => ({ product_id: RICE, quantity: 30 / lines }));
-  const send = async (): Promise<string> => {
+  const items = Array.from({ length: lines }, () => ({ product_id: RICE, quantity: 30 / lines / parts }));
+  const send = async (): Promise<string[]> => {
     const [source_location_id, destination_location_id] = places;
-    const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
-    await keeper.succeed('POST', `/transfers/${id}/ship`);
+    const sent: string[] = [];
+    for (let part = 0; part < parts; part++) {
+      const { id } = await keeper.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+      await keeper.succeed('POST', `/transfers/${id}/ship`);
+      sent.push(id);
+    }
     if (!isDelivery) places.reverse();
-    return id;
+    return sent;
   };
   let [onItsWay, sold] = [await send(), 0];
   for (let turn = 0; turn < 8; turn++) {
     await pass(70);
     keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
     const next = leavesFirst ? await send() : null;
-    const crumb = { adjustment_type: 'restock', reference_type: 'manual', reference_id: onItsWay };
+    const crumb = { adjustment_type: 'restock', reference_type: 'manual', reference_id: onItsWay[0] };
     if (findsCrumbs) await keeper.push(movement(0.000001, { ...crumb, location_id: elsewhere }));
-    await keeper.succeed('POST', `/transfers/${onItsWay}/receive`);
+    for (const id of onItsWay) await keeper.succeed('POST', `/transfers/${id}/receive`);
     if (sells > 0 && places[0] === shop) {
       await pass(0.02);
       await cashier.push(sale(`sold-${turn}`, sells), ofSale(`sold-${turn}`, -sells));

@@ -142,6 +142,32 @@ function legsOf(movements: Movement[]): Leg[] {
   return [...sent, ...setAside].sort((a, b) => a.leftAt - b.leftAt);
 }
 
+const ONE_TRIP_MS = HOUR_MS / 4;
+
+/** Whoever carries the same goods in many parts, before anybody has counted, has gone once. */
+function asOneTrip(legs: Leg[], counts: Movement[]): Leg[] {
+  const all: Leg[] = [];
+  const trips = new Map<string, { index: number; countedAt: number }>();
+  let next = 0;
+  for (const leg of legs) {
+    while ((counts[next]?.at ?? Infinity) < leg.leftAt) next++;
+    const way = [leg.source, leg.place, leg.sender].join();
+    const trip = trips.get(way);
+    const first = trip && all[trip.index];
+    const [isOnRoad, sinceFirst] = [leg.place === null, leg.leftAt - (first?.leftAt ?? 0)];
+    const isTogether = isOnRoad || Math.abs(leg.cameAt - (first?.cameAt ?? 0)) < ONE_TRIP_MS;
+    const isUnseen = trip !== undefined && (isOnRoad ? leg.leftAt : leg.cameAt) < trip.countedAt;
+    if (first && isTogether && isUnseen && sinceFirst < ONE_TRIP_MS) {
+      const cameAt = Math.max(first.cameAt, leg.cameAt);
+      all[trip.index] = { ...leg, leftAt: first.leftAt, cameAt, quantity: first.quantity + leg.quantity };
+    } else {
+      trips.set(way, { index: all.length, countedAt: counts[next]?.at ?? Infinity });
+      all.push(leg);
+    }
+  }
+  return all;
+}
+
 /** What comes back within the hour, before anybody has counted, has not been away. */
 function withoutReturned(legs: Leg[], counts: Movement[]): Leg[] {
   const left = new Map(legs.map((leg) => [leg, leg.quantity]));
@@ -251,8 +277,18 @@ export function missingOnTheMove(
   const products = isAsideOnly ? [] : db.column<string>(MOVED, { stores: JSON.stringify(storeIds), since });
   const missing = products.flatMap((id) => {
     const all = withTimes(db.all<Movement>(MOVEMENTS, id, since));
-    const legs = legsOf(all).filter(({ source, place }) => !onTour.has(source) && !onTour.has(place ?? ''));
     const movements = all.filter(({ place }) => !onTour.has(place));
+    const counts = movements.filter(({ reference_type }) => reference_type === 'count');
+    const sent = legsOf(all).filter(({ source, place }) => !onTour.has(source) && !onTour.has(place ?? ''));
+    const senders = new Set(sent.map(({ sender }) => sender));
+    const isByAnother = ({ adjusted_by }: Movement) => !senders.has(adjusted_by);
+    // Two friends could count for each other what neither has.
+    const isByLeader = ({ adjusted_by }: Movement) => leaders.includes(adjusted_by ?? '');
+    const [byOthers, byLeaders] = [counts.filter(isByAnother), counts.filter(isByLeader)];
+    const legs = asOneTrip(
+      sent,
+      counts.filter((count) => isByAnother(count) || isByLeader(count)),
+    );
     const levels = new Map(
       [...Map.groupBy(movements, ({ place }) => place)].map(([place, rows]) => {
         const moved = levelsOf(rows);
@@ -260,11 +296,6 @@ export function missingOnTheMove(
         return [place, [{ at: 0, left: before }, ...moved]];
       }),
     );
-    const counts = movements.filter(({ reference_type }) => reference_type === 'count');
-    const senders = new Set(legs.map(({ sender }) => sender));
-    const byOthers = counts.filter(({ adjusted_by }) => !senders.has(adjusted_by));
-    // Two friends could count for each other what neither has.
-    const byLeaders = counts.filter(({ adjusted_by }) => leaders.includes(adjusted_by ?? ''));
     const course = {
       legs: withoutReturned(legs, lookedAt(legs, counts)),
       levels,
