@@ -867,12 +867,14 @@ test.each([
   ['has found as few', 'his sale hers', 50, []],
   ['says that none are missing', 'his hers', 0, [50]],
   ['says that none are missing', 'hers his', 0, [50]],
+  ['says that none are missing', 'his hers, of one time', 0, [50]],
+  ['has found as few', 'his hers, of one time', 50, [50]],
 ])('two people count a shelf, of whom the other %s: heard as %s', async (_, heard, gone, missed) => {
   const isSold = heard.includes('sale');
   const held = await stock();
   const [soldAt, first] = [ago(0), ago(-0.5)];
   await pass(1);
-  const [later, hersIsFirst] = [ago(0), isSold];
+  const [later, hersIsFirst] = [heard.endsWith('of one time') ? first : ago(0), isSold];
   await pass(1);
   keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
   const counted = (counted_quantity: number, counted_at: string) =>
@@ -886,6 +888,6 @@ test.each([
     his: () => manager.push(counted(held - 50, hersIsFirst ? later : first)),
     hers: () => keeper.push(counted(held - gone, hersIsFirst ? first : later)),
   };
-  for (const each of heard.split(' ')) await send[each]?.();
+  for (const each of heard.split(/\W+/)) await send[each]?.();
   expect([await stock(), await lost()]).toEqual([held - gone, missed]);
 });

@@ -198,7 +198,9 @@ function holdToCount(cloud: Cloud, location: Location, count: Count, movedAt: st
   const store_id = balanceStoreId(cloud, location);
   const counts = cloud.db
     .all<Count>(COUNTED_SINCE, product_id, store_id, floorId(store_id), location.id, movedAt)
-    .filter(({ reference_id }) => reference_id !== older?.reference_id);
+    .filter(({ reference_id }) => reference_id !== older?.reference_id)
+    // Of two counts of one time, the first that was heard stands as an earlier one would.
+    .filter(({ reference_id }) => movedAt < count.created_at || reference_id === count.reference_id);
   for (const seen of counts) {
     const explained = clamp(-seen.found, Math.min(0, left), Math.max(0, left));
     correctCount(cloud, location, older ?? seen, explained);
