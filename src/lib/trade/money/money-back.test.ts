@@ -32,12 +32,14 @@ test.each([
     { owed: 3000, store_credit: 5000 },
   ],
   ["the cloud's, as they have not come", [debit(missingDebtIdForSale('sold'), 8000)], { owed: 8000, store_credit: 0 }],
-])('a void gives each part back once: %s', (_, rows, back) => {
+  ['none yet, of a sale that has just arrived', [], { owed: 3000, store_credit: 5000 }],
+])('what comes back gives each part back once: %s', (_, rows, back) => {
   const account: OrderAccount = { rows, shares: [], credits: [] };
   const order = openOrdersOf([{ sale, account }], null)[0] as OpenOrder;
   const tender = { creditCents: 5000, moneyCents: 2000 };
   const money = moneyOfSale({ sale, tender, terminalCents: 0, account, payments: [], order, refunds: [] });
-  expect(moneyBack(money, 'void')).toMatchObject({ ...back, cash: 2000 });
+  expect(moneyBack(money, 'return', sale.total_cents)).toMatchObject({ ...back, cash: 2000 });
+  if (order.isOnAccount) expect(moneyBack(money, 'void')).toMatchObject({ ...back, cash: 2000 });
 });
 
 test('what comes back of an order goes by the ways that paid it first, in whatever order its payments have come here', () => {

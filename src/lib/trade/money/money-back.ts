@@ -262,8 +262,11 @@ function creditSpentCents({ sale, tender, account: { rows } }: SaleFacts): numbe
 export function moneyOfSale(facts: SaleFacts): MoneyOfSale {
   const { sale, tender, account, order } = facts;
   const creditedSince = centsWithStatus(account.credits, 'applied') + order.coveredCents;
+  const spentCents = creditSpentCents(facts);
+  // Of a colleague's sale, the rows of the account may still be on their way.
+  const unheardCents = order.isOnAccount ? 0 : Math.max(0, spentCents - creditSpentAtTillCents(account.rows));
   const seen: Paid[] = [
-    { way: 'store_credit', isLater: false, cents: creditSpentCents(facts) },
+    { way: 'store_credit', isLater: false, cents: spentCents },
     { way: 'store_credit', isLater: true, cents: creditedSince },
     ...paymentsOf(facts),
     { way: wayOfTender(sale.payment_method), isLater: false, cents: tender.moneyCents },
@@ -286,7 +289,7 @@ export function moneyOfSale(facts: SaleFacts): MoneyOfSale {
     broughtCents: sumBy(brought, ({ cents }) => cents),
     brought,
     refundedCents: paidOutCents(facts.refunds),
-    owedCents: openCents(order),
+    owedCents: Math.max(0, openCents(order) - unheardCents),
     isOnAccount: order.isOnAccount,
     beyondCents,
     clearedDebtCents: beyondCents - creditedCents,

@@ -176,6 +176,20 @@ test.each([
   expect(await cloud.row('customers', ama)).toMatchObject({ credit_balance_cents: debt });
 });
 
+test('a sale that came ahead of its rows on the account comes back for what has paid it, and no credit sale comes back paid', async () => {
+  await recordCreditTransaction(ama, storeId, -1000, 'payment');
+  const partPaid = { isPartial: true, debtAmount: 500, applyStoreCredit: true, creditApplied: 1000 };
+  const [saleId, onAccount] = [await sell(1, 8000, partPaid), await sell(1, 9500, {}, 'on_account')];
+  await sync();
+  for (const id of [saleId, onAccount]) await forgetPaymentsOf(id);
+  const before = await drawer();
+  await returnOne(saleId, 'original');
+  await expect(returnOne(onAccount, 'original')).rejects.toThrow('Only paid completed sales');
+  await sync();
+  expect(before - (await drawer())).toBe(8000);
+  expect(await cloud.row('customers', ama)).toMatchObject({ credit_balance_cents: 9500 - 1000 });
+});
+
 test('whoever voids what a colleague has voided meanwhile is told so, and offered no other sum', async () => {
   const saleId = await keepChange();
   const shown = await previewVoid(saleId);

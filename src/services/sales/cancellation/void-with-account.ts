@@ -92,7 +92,7 @@ async function readVoid(db: LocalDb, sale: Sale, { rows }: SaleAccount) {
   return { money, back: { ...back, owed, cash }, hasAccount };
 }
 
-async function tenderOf(db: LocalDb, sale: Sale, money: SaleMoney, back: MoneyBack): Promise<RefundTender> {
+async function tenderOf(db: LocalDb, sale: Sale, money: MoneyOfSale, back: MoneyBack): Promise<RefundTender> {
   const detail = await loadReturnableSale(sale.store_id, sale.id, db);
   if (!detail) throw new UserError('Transaction not found');
   return resolveRefundTender({ sale: normalizeSaleSnapshot(quoteBasisOf(detail, money).sale), back });

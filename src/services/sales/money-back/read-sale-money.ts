@@ -7,7 +7,9 @@ import type { LocalDb } from '#db/types.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { type MoneyOfSale, moneyOfSale } from '#lib/trade/money/money-back.ts';
 import { moneySoFar } from '#lib/trade/money/money-so-far.ts';
+import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
+import { mayOweRest } from '#lib/trade/money/tender-at-till.ts';
 import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
@@ -65,9 +67,12 @@ export function readSaleMoney(
     const customer = sale.customer_id ? await getRow('customers', sale.customer_id, db) : null;
     const hasAccount = customer !== null && !isWalkInCustomer(customer);
     const { dueCents } = readBalance(customer?.credit_balance_cents, hasAccount);
+    // The rest of a part payment is there, though its row may still be on its way.
+    const isBooked = hasAccount && mayOweRest(rungUp) && !PAID_LATER.includes(rungUp.payment_method);
     const undoneCents = ignores ? sumBy(refunds, (refund) => refund[ignores] ?? 0) : 0;
     return {
       ...money,
+      isOnAccount: money.isOnAccount || isBooked,
       creditedCents: (money.creditedCents ?? 0) + undoneCents,
       balanceCents: hasAccount ? customer.credit_balance_cents : undefined,
       otherDebtCents: Math.max(0, dueCents - (money.isOnAccount ? money.owedCents : 0)),

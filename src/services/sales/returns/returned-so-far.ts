@@ -9,7 +9,7 @@ import type { LocalDb } from '#db/types.ts';
 import { splitCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
-import type { SaleMoney } from '#lib/trade/money/money-back.ts';
+import type { MoneyOfSale, SaleMoney } from '#lib/trade/money/money-back.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
 import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import { lifecycleOf } from '#lib/trade/orders/lifecycle.ts';
@@ -88,13 +88,13 @@ const hasPayout = (sale: SalesDetail, { paid }: SaleMoney): boolean =>
   paid.some(({ way, isApart }) => HELD_IN_ESCROW.includes(way) && !isApart);
 
 /** All that a quote needs to know of the sale and its earlier returns. */
-export function quoteBasisOf(sale: ReturnableSale, money: SaleMoney): QuoteRequest {
+export function quoteBasisOf(sale: ReturnableSale, money: MoneyOfSale): QuoteRequest {
   return {
     sale: {
       ...sale,
       lines: linesAsPaid(sale),
-      // A deposit on the account pays an order without a word on the order itself.
-      buyerPaid: sale.buyerPaid || money.owedCents === 0,
+      // A deposit on the account pays an order without a word on the order itself. Before its debt is here, nothing has.
+      buyerPaid: sale.buyerPaid || (money.owedCents === 0 && money.broughtCents > 0),
       storeFundsStatus: sale.storeFundsState,
       payoutStatus: hasPayout(sale, money) ? sale.payoutStatus : null,
     },
