@@ -82,6 +82,14 @@ export function othersInCharge(cloud: Cloud, store_id: string, userId: string | 
 export const isReadAbout = (cloud: Cloud, storeId: string, userId: string | null): boolean =>
   othersInCharge(cloud, storeId, userId).length > 0;
 
+/** Nobody reads about the owner, in whose session a till may send what a colleague has left there without any proof. */
+export const readAboutOf = (
+  cloud: Cloud,
+  storeId: string,
+  sentBy: string | null,
+  madeBy: string | null,
+): string | null => (sentBy !== null && isReadAbout(cloud, storeId, sentBy) ? sentBy : madeBy);
+
 /** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {
   const role = requireOneOf(body, 'role', GIVEN_JOBS);

@@ -13,7 +13,7 @@ import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { balanceOf } from '../customers/ledger.ts';
-import { isReadAbout } from '../members/members.ts';
+import { isReadAbout, readAboutOf } from '../members/members.ts';
 import { changedBy } from '../sales/lost-money.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
 import { countedUntilMs, isOfCountedDay } from './earlier-work.ts';
@@ -67,10 +67,6 @@ function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
   const amount = figure.amount + (known?.amount ?? 0);
   gather(cloud, { ...figure, amount, user_id: by, about: cloud.deviceKey });
 }
-
-/** Nobody reads about the owner, in whose session a till may send what a colleague has left there without any proof. */
-const readAboutOf = (cloud: Cloud, storeId: string, sentBy: string | null, madeBy: string | null): string | null =>
-  sentBy !== null && isReadAbout(cloud, storeId, sentBy) ? sentBy : madeBy;
 
 const MOVED = 'SELECT * FROM money_movements WHERE sale_id IN (SELECT value FROM json_each(?)) AND at < ?';
 

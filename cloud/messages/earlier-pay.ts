@@ -10,7 +10,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { cameToSomething, visitText } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, readAboutOf } from '../members/members.ts';
 import type { InWords } from './earlier-figures.ts';
 import { type DatedWork, monthBegan, tellOfEarlierWork, type Worker } from './earlier-work.ts';
 import { gather } from './gathered.ts';
@@ -28,14 +28,17 @@ const PAID_BY = {
 interface PaidWork extends DatedWork {
   paidBy: keyof typeof PAID_BY;
   id: string;
+  /** Who is paid by it, as the device says. */
+  madeBy?: string | null;
 }
 
 /** Tells of earlier work by which a Sales Rep is paid: a phone that was kept off the network could add to a month that is over. */
 export function tellOfEarlierPay(cloud: Cloud, worker: Worker, work: PaidWork): void {
-  const { store, userId: user_id } = worker;
-  const { paidBy, id, time, inWords } = work;
+  const { store, userId } = worker;
+  const { paidBy, id, time, inWords, madeBy = userId } = work;
   if (tellOfEarlierWork(cloud, worker, work)) return;
   if (!time || time >= monthBegan(cloud, store) || isReadMonth(cloud, store, time) || !inWords()) return;
+  const user_id = readAboutOf(cloud, store.id, userId, madeBy);
   const news = { kind: 'earlier_pay', record_id: `${paidBy}:${id}`, store_id: store.id, at: time, user_id };
   gather(cloud, { ...news, about: cloud.deviceKey });
 }

@@ -408,6 +408,21 @@ test.each<['kwabena' | 'abena', 'yaw' | 'abena', string[]]>([
   expect(await readBy(await cloud.signIn('abena'), 'earlier_cash')).toEqual(told);
 });
 
+test.each(['yaw', 'abena'] as const)(
+  'visits of a month that is over are read about, as %s sends them',
+  async (next) => {
+    const { deviceId } = await cloud.signIn('abena');
+    await (await cloud.signIn('yaw', 'adum', deviceId)).pull();
+    await pass(24 * 40);
+    const made = { queued_at: ago(24 * 35), client_timestamp: ago(24 * 35) };
+    const till = await cloud.signIn(next, 'adum', deviceId);
+    expect(await areTaken(till, { ...visit('old', { started_at: ago(24 * 35) }), ...made })).toEqual([true]);
+    await pass(24);
+    await manager.push();
+    expect(await readBy(manager)).toEqual([expect.stringMatching(/visit[^\n]* \(Yaw Darko/)]);
+  },
+);
+
 test('a payment of an earlier day is read about, though the credit of an order that the owner calls off has its id', async () => {
   await cashier.push(saleOnAccount('order', 1, LATER));
   await pass(50);

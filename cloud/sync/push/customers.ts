@@ -152,7 +152,7 @@ function add(authored: AuthoredOperation, id: string): void {
     return;
   }
   const givenTerms = Object.fromEntries(Object.entries(profileFields(authored)).filter(([, value]) => value !== null));
-  save(cloud, 'customers', {
+  const { created_by: madeBy } = save(cloud, 'customers', {
     ...fields,
     // Sales and ledger rows may have arrived before their customer.
     ...totalsOf(cloud, id),
@@ -165,7 +165,7 @@ function add(authored: AuthoredOperation, id: string): void {
   });
   chargePaidOrders(cloud, paidOrders);
   const inWords = () => `new customer ${fields.name}`;
-  tellOfEarlierPay(cloud, actor, { paidBy: 'customer', id, time: firstText(created_at), inWords });
+  tellOfEarlierPay(cloud, actor, { paidBy: 'customer', id, time: firstText(created_at), inWords, madeBy });
 }
 
 /** Their till goes back to the terms that stand, and they read so: it still took them for somebody who may set them. */

@@ -96,7 +96,7 @@ function linkEarlierWork({ cloud, actor }: AuthoredOperation, visit: Row<'agent_
   }
   for (const { id, created_at: time, payment_ref } of sales) {
     const inWords = () => `order ${saleNumber(cloud, id, payment_ref)}`;
-    tellOfEarlierPay(cloud, actor, { paidBy: 'order', id, time, inWords });
+    tellOfEarlierPay(cloud, actor, { paidBy: 'order', id, time, inWords, madeBy: visit.agent_user_id });
   }
 }
 
@@ -129,7 +129,14 @@ export const agent_visits: EntityHandler = {
       known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id, ...began };
     const visit = saveVisit(cloud, actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
     const inWords = () => visitText(cloud, visit);
-    if (!known) tellOfEarlierPay(cloud, actor, { paidBy: 'visit', id, time: visit.started_at, inWords });
+    if (!known)
+      tellOfEarlierPay(cloud, actor, {
+        paidBy: 'visit',
+        id,
+        time: visit.started_at,
+        inWords,
+        madeBy: visit.agent_user_id,
+      });
     linkEarlierWork(authored, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
@@ -154,7 +161,14 @@ export const agent_duty_sessions: EntityHandler = {
         : { ...payload, ...owner, ...(known && pick(known, DAY_BEGAN)), undo_used: known?.undo_used || usesUndo };
     const { checkin_at: time } = save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
     const inWords = () => 'start of a working day';
-    if (!known) tellOfEarlierPay(cloud, authored.actor, { paidBy: 'working day', id, time, inWords });
+    if (!known)
+      tellOfEarlierPay(cloud, authored.actor, {
+        paidBy: 'working day',
+        id,
+        time,
+        inWords,
+        madeBy: owner.agent_user_id,
+      });
     if (known?.status !== 'checked_out')
       endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id, { isNewsOfDay: true });
   },

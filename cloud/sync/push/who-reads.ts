@@ -287,7 +287,8 @@ export function tellOfEarlierDay(
 ): void {
   const { cloud, actor } = authored;
   const inWords = () => tradeOf(authored);
-  if (onVisit) tellOfEarlierPay(cloud, actor, { paidBy: 'order', id: onVisit.id, time, inWords });
+  if (onVisit)
+    tellOfEarlierPay(cloud, actor, { paidBy: 'order', id: onVisit.id, time, inWords, madeBy: onVisit.cashier_id });
   else tellOfEarlierWork(cloud, actor, { time, inWords });
 }
 
