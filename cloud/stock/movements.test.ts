@@ -377,6 +377,21 @@ test('a till of the earliest builds that had not heard of a sale says what it ha
   expect([await stock(), await lost()]).toEqual([held - 4, [1]]);
 });
 
+test.each([
+  ['before it', 0.5],
+  ['at its very time', 0],
+])('what a count has missed is lost, though a line without a figure says that it was taken %s', async (_, hours) => {
+  const held = await stock();
+  await pass(1);
+  const [counted_at, timestamp] = [toIso(cloud.cloud.now()), toIso(cloud.cloud.now() - hours * HOUR_MS)];
+  await manager.push(movement(0, { metadata: { counted_quantity: held - 50, counted_at } }));
+  await pass(0.1);
+  const hers = { reference_type: 'count', reference_id: 'hers', quantity_after: undefined };
+  const found = { counted_quantity: held, counted_at: ago(0) };
+  await keeper.push(movement(50, { ...hers, metadata: found }), movement(-50, { ...hers, timestamp }));
+  expect([await stock(), await lost()]).toEqual([held, [50]]);
+});
+
 test('whoever counted yesterday has not seen what a manager takes back today, whatever its movement says', async () => {
   await cashier.push(sale('sold', 10), ofSale('sold', -10));
   const left = await stock();

@@ -119,6 +119,15 @@ function isOtherCount(cloud: Cloud, location: Location, movement: MovementCause,
   return same.some((row) => Math.abs(madeMs - Date.parse(row.created_at)) > TYPED_ANEW_WITHIN_MS);
 }
 
+/**
+ * A line of a count that says no figure was left at the record. Where it moves something all the same, and is older than the newest
+ * count, it is a change by hand: its own count would make it good, and it would explain what others have missed.
+ */
+function isOlderChange(cloud: Cloud, location: Location, { product_id, quantity_change, created_at }: MovementCause) {
+  const last = newestCount(cloud, location.id, product_id);
+  return quantity_change !== 0 && last !== undefined && (firstText(created_at) ?? cloud.nowIso()) <= last.created_at;
+}
+
 const MOVED_AT = `SELECT total(quantity_change) FROM inventory_adjustments
   WHERE product_id = ? AND store_id = ? AND COALESCE(location_id, ?) = ?`;
 
@@ -355,8 +364,10 @@ export function moveStock(cloud: Cloud, location: Location, { counted, openMs, .
   if (known) giveWay(cloud, known);
 
   const ofItself = counted === undefined ? null : id;
-  const reference_type = firstText(movement.reference_type, ofItself && 'count');
-  const named = firstText(movement.reference_id, ofItself);
+  const cause = firstText(movement.reference_type, ofItself && 'count');
+  const isNoCount = cause === 'count' && counted === undefined && isOlderChange(cloud, location, movement);
+  const reference_type = isNoCount ? null : cause;
+  const named = isNoCount ? null : firstText(movement.reference_id, ofItself);
   const isOthers = named !== null && isByHand({ reference_type }) && hasShippedGoods(cloud, named);
   const isSales = !OF_SALE.includes(reference_type) && cloud.db.get('transactions', named) !== undefined;
   const isOther = reference_type === 'count' && isOtherCount(cloud, location, movement, named);
