@@ -125,6 +125,24 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   expect(told).toEqual([expect.stringMatching(lines)]);
 });
 
+test.each([
+  ['all of it', 50, false, 1],
+  ['all of it, and packs it as well', 50, true, 0],
+  ['a part, and a colleague the rest', 20, false, 0],
+])(
+  'for an order that is packed from the floor a Sales Rep takes from the warehouse %s',
+  async (_, taken, packs, told) => {
+    const packed = () => change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+    await cashier.push(sale('order', 50, { ...LATER, ...AKUA }));
+    await rep.push(ofSale('order', -taken, { location_id: DEMO_BUSINESS.warehouseId }), ...(packs ? [packed()] : []));
+    await pass(1);
+    await manager.push(ofSale('order', taken === 50 ? -50 : taken - 50), packed(), delivered('order'));
+    await pass(73);
+    await cashier.push();
+    expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
+  },
+);
+
 test.each<[string, PushedOperation[], number]>([
   ['is on its way for two weeks', [], 1],
   ['has arrived', [delivered('order')], 0],
