@@ -169,7 +169,6 @@ export const create = <T extends TableName>(cloud: Cloud, table: T, patch: Patch
 export function moveAside<T extends TableName>(cloud: Cloud, table: T, row: Row<T> & { id: string }): string {
   const id = newSyncUuid();
   create(cloud, table, { ...row, id } as Patch<T>);
-  if (isSentDown(table)) cloud.noteChange({ table, operation: 'delete', row: { ...row, deleted_at: cloud.nowIso() } });
   cloud.logChanges();
   cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
   return id;
