@@ -185,8 +185,10 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
     (!needed || mayDo({ ...authored, actor }, needed)) && (!isDecision(authored) || can(actor, RUNS_OUTLET));
   const isOfPastJob = authored.actor.member.status !== 'active' || (today !== undefined && !mayStill(today));
   if (!handler.changedHands) assertOwnRecords(cloud, authored.actor.store, payload);
-  const isReworded = savedTry(cloud, caller, operation) !== undefined;
-  const worded = isReworded ? withLatestWording(authored) : authored;
+  const latest = savedTry(cloud, caller, operation) ? withLatestWording(authored) : authored;
+  // Whoever may add a record may not be allowed to change it.
+  const asked = latest === authored ? null : handler.right(latest);
+  const worded = asked && !mayDo(latest, asked) ? authored : latest;
   const linked = handler.changedHands ? withOwnLinks(authored) : worded;
   const late = findLateFields(linked);
   const inOrder = { ...linked, payload: omit(linked.payload, Object.keys(late)) };

@@ -235,6 +235,18 @@ describe('every operation counts once', () => {
   });
 
   test.each([
+    ['akosua', 'may not change customers', '0244111222'],
+    ['yaw', 'may', '0244333444'],
+  ] as const)('a later wording of a new customer counts as a change of them: %s %s', async (person, _, phone) => {
+    const till = await cloud.signIn(person);
+    const customer = operation('customers', { name: 'Ama', phone: '0244111222' });
+    await till.push(customer);
+    const reworded = { ...customer, retry_count: 1, payload: { ...customer.payload, phone: '0244333444' } };
+    expect(await till.push(reworded)).toMatchObject([{ success: true }]);
+    expect((await cloud.row('customers', customer.payload.id)).phone).toContain(phone.slice(1));
+  });
+
+  test.each([
     operation('agent_visits', { customer_id: demoCustomerId('efua'), started_at: '2026-01-05T09:00:00Z' }),
     operation('products', { name: 'Kenkey' }),
     operation('transactions', { cashier_id: DEMO_PEOPLE.akosua.id, base_version: 1 }, 'update'),
