@@ -105,6 +105,8 @@ export class Cloud {
   replaced: Replaced[] = [];
   /** Of whom others read by what runs. */
   readonly toldOf = new Set<string | null>();
+  /** What it sets of what people fill in, where that stood otherwise. */
+  edited: Pick<Replaced, 'table' | 'field' | 'won'>[] = [];
 
   /** The last time that was written: a row bears several. */
   #stamp = { ms: 0, iso: toIso(0) };
@@ -192,6 +194,7 @@ export class Cloud {
     this.#announcements = [];
     this.deviceKey = null;
     this.userId = null;
+    this.edited = [];
     if (commit.changes.length + commit.announcements.length > 0) this.committed.emit(commit);
   }
 

@@ -172,6 +172,7 @@ export function noteFieldChanges(cloud: Cloud, table: TableName, saved: StoredRo
   if (changed.length === 0 && !(cloud.loaded && row.deleted_at)) return;
   noteReplaced(cloud, table, row, before, asRecord(cloud.db.get('field_changes', id)?.fields));
   if (changed.length === 0) return;
+  for (const field of changed) cloud.edited.push({ table, field, won: row });
   noteChanged(cloud, table, row, changed);
 }
 

@@ -35,6 +35,7 @@ import { noteClockError } from './made-at.ts';
 import { requireRecord, withLatestWording } from './merging.ts';
 import {
   type AuthoredOperation,
+  answerId,
   type EntityHandler,
   isSentAgain,
   mayDo,
@@ -62,8 +63,6 @@ export const handlerOf = (entityType: string): EntityHandler | undefined => HAND
 export const PUSHED_TYPES = [...HANDLERS.keys()];
 
 const isLocalId = (id: unknown): boolean => typeof id === 'string' && /(^|:)local-\d+-[0-9a-f]+$/i.test(id);
-
-const answerId = ({ id }: Operation): string => `operation:${id}`;
 
 const wordedMsOf = ({ payload, clockAheadMs }: Operation): number | null => {
   const wordedMs = parseTimeMs(payload.updated_at);
@@ -290,6 +289,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const isOwnTry = authored.actor.userId === caller.userId && savedTry(cloud, caller, operation) !== undefined;
   const ahead = isOwnTry ? undefined : findSentAhead(authored, requestHash(operation));
   cloud.toldOf.clear();
+  cloud.edited = [];
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored, caller.userId);

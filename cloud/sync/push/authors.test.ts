@@ -353,6 +353,8 @@ test.each([
 const TRADE = ['sale #SOLD, ₵32.00', 'payment of ₵1.00 from Akua Donkor'];
 const DECIDED = [
   'change of Kenkey',
+  'change of Perfumed rice 1 kg (price ₵31.00)',
+  'entry or change of Asuoyeboah School Canteen (no credit limit)',
   'change of the stock: −3 × Perfumed rice 1 kg',
   'count of the stock: 12 × Perfumed rice 1 kg',
   "₵50.00 off Akua Donkor's account",
@@ -376,6 +378,8 @@ test.each([
     sale('sold', 1, made),
     ledgerRow('payment', -100, made),
     operation('products', { name: 'Kenkey', ...made }),
+    operation('products', { id: RICE, price_cents: 3100, base_version: 1 }, 'update'),
+    operation('customers', { id: demoCustomerId('canteen'), credit_limit_cents: null, base_version: 1 }, 'update'),
     movement(-3, made),
     movement(0, { metadata: { counted_quantity: 12, counted_at: made.created_at } }),
     ledgerRow('adjustment', -5000, made),

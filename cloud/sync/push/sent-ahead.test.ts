@@ -90,6 +90,14 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
     /₵160.00, sent before as packed short/,
   ],
   [
+    'the end of a visit, earlier',
+    'yaw',
+    (id) =>
+      operation('agent_visits', { id: `${id} visit`, status: 'ended', ended_at: ago(0), base_version: 1 }, 'update'),
+    { ended_at: '2026-01-01T00:00:00.000Z' },
+    /visit to Akua [^\n]+ of Yaw/,
+  ],
+  [
     'a new product, with another price',
     'kwabena',
     (id) => operation('products', { id, name: `Gari ${id}`, price_cents: 3000 }),
@@ -97,7 +105,11 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
     /Gari taken of Kwabena/,
   ],
 ])('who sends %s, is read about, and nobody who sends it as it is', async (_, person, rowOf, said, told) => {
-  await rep.push(visit('his'), saleOnAccount('sold', 1), saleOnAccount('other', 1));
+  await rep.push(
+    ...['his', 'same visit', 'taken visit'].map((id) => visit(id)),
+    saleOnAccount('sold', 1),
+    saleOnAccount('other', 1),
+  );
   await rep.push(ledgerRow('payment', -3200, { id: 'paid' }));
   await manager.push(saleOnAccount('order same', 5, LATER), saleOnAccount('order taken', 5, LATER));
   const read = await waitingOf(person);

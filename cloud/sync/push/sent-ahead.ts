@@ -30,7 +30,7 @@ import { mayLackRecords } from '../feed.ts';
 import { isStillCalled } from './account-holders.ts';
 import { wasRemovedUnseen } from './late-edits.ts';
 import { linesIn } from './new-sale.ts';
-import { type AuthoredOperation, cameBackMerged, recordIdIn, requestHash, sentRowOf } from './operation.ts';
+import { type AuthoredOperation, answerId, cameBackMerged, recordIdIn, requestHash, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 import { workInWords } from './who-reads.ts';
 import { factIn, isUnderOwnId } from './worked-out-ids.ts';
@@ -262,12 +262,22 @@ function isLaterWord(authored: AuthoredOperation, first: Row<'saved_answers'>): 
   return editedMs > takenMs || cameBackMerged(authored) || mayLackRecords(cloud);
 }
 
+/** Many may edit one record, so only the upload's own id shows that it was sent before. */
+function editAhead(authored: AuthoredOperation, hash: string): Ahead | undefined {
+  const { cloud, actor } = authored;
+  const first = cloud.db.get('saved_answers', answerId(authored));
+  const by = first?.sent_by;
+  if (!by || by === actor.userId || first.request_hash === hash || isLaterWord(authored, first)) return undefined;
+  return { by, what: workInWords(authored) ?? 'work', how: 'sent before in other words' };
+}
+
 /** Call before a row is saved that may have come before, or where its author may not change what stands there. */
 export function findSentAhead(authored: AuthoredOperation, hash = requestHash(authored)): Ahead | undefined {
   const { cloud, actor, entityType, kind } = authored;
   const [id, isVoid] = [recordIdIn(authored), isVoided(sentRowOf(authored))];
-  if (['sales', 'orders'].includes(entityType)) return packedAhead(authored);
-  if (!id || (kind !== 'create' && entityType !== 'inventory' && !isVoid)) return undefined;
+  if (['sales', 'orders'].includes(entityType)) return packedAhead(authored) ?? editAhead(authored, hash);
+  if (!id) return undefined;
+  if (kind !== 'create' && entityType !== 'inventory' && !isVoid) return editAhead(authored, hash);
   const table = entityType === 'inventory' ? 'inventory_adjustments' : entityType;
   const standingId = entityType === 'customers' ? survivorId(cloud, 'customers', id) : id;
   const standing = isTableName(table) ? cloud.db.get(table, standingId) : undefined;

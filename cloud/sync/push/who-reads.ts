@@ -2,6 +2,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
+import { fieldWord } from '#lib/trade/field-words.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
@@ -14,6 +15,7 @@ import { displayName, isReadAbout, leadersOf } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { type Gathered, gather } from '../../messages/gathered.ts';
+import { valueText } from '../../messages/overruled.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
 import { tellOf } from '../../messages/send.ts';
 import { tellInVain } from '../../sales/delivered-in-vain.ts';
@@ -84,7 +86,8 @@ function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
   if (!recordId) return null;
   if (unnamed === 'an order') return `order ${saleNumber(authored.cloud, firstText(sent.sale_id) ?? recordId)}`;
   if (unnamed === 'a product') return firstText(db.get('products', firstText(sent.product_id, recordId))?.name);
-  return firstText(db.get('customers', firstText(sent.customer_id, recordId))?.name, sent.name);
+  const visited = db.get('agent_visits', recordId)?.customer_id;
+  return firstText(db.get('customers', firstText(sent.customer_id, visited, recordId))?.name, sent.name);
 }
 
 /** A change by hand may name a sale too, but is stored without the word for one. Those of their own sale are told with it. */
@@ -142,6 +145,17 @@ function workOf(authored: AuthoredOperation): { line: string; at: string } | nul
   return line ? { line, at: timeHere(cloud, time, clockAheadMs) } : null;
 }
 
+/** Whoever sends a colleague's change can have typed something else into it. Call once it is saved. */
+function savedWorkOf(authored: AuthoredOperation): { line: string; at: string } | null {
+  const { cloud, actor } = authored;
+  const work = workOf(authored);
+  const set = cloud.edited.flatMap(({ table, field, won: row }) => {
+    const [word, text] = [fieldWord(field), valueText(cloud, actor.store.id, { table, field, row })];
+    return field === 'deleted_at' ? [] : row[field] === null ? `no ${word}` : text ? `${word} ${text}` : word;
+  });
+  return work && set.length > 0 ? { ...work, line: `${work.line} (${[...new Set(set)].join(', ')})` } : work;
+}
+
 function tellAsLate({ cloud, actor }: AuthoredOperation, by: string, work: { line: string; at: string }): void {
   const store_id = actor.store.id;
   const name = displayName(cloud, by);
@@ -161,7 +175,7 @@ function tellAsLate({ cloud, actor }: AuthoredOperation, by: string, work: { lin
 
 /** Call with what somebody did who has left since, or could not do it any more, whoever sends it. */
 export function tellOfLateWork(authored: AuthoredOperation): void {
-  const work = workOf(authored);
+  const work = savedWorkOf(authored);
   if (work) tellAsLate(authored, authored.actor.userId, work);
 }
 
@@ -330,7 +344,7 @@ export function tellAuthor(authored: AuthoredOperation, caller: Actor, needed: N
 
 function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const { cloud, actor } = authored;
-  const work = workOf(authored);
+  const work = savedWorkOf(authored);
   const seller = membershipOf(cloud, actor.store.id, sellerId);
   if (!work || !seller) return;
   const name = displayName(cloud, actor.userId);
