@@ -38,3 +38,14 @@ export function tenderAtTill(sale: TillSale, account: readonly LedgerEntry[] = [
   const isPaidLater = PAID_LATER.includes(payment_method) || payment_status === 'pending';
   return { creditCents, moneyCents: isPaidLater || isChequeAlone ? 0 : clamp(handedOver, 0, due) };
 }
+
+/** What a new sale says of its money, until more comes in for it. */
+export function paidWhenRungUp(sale: TillSale) {
+  const { creditCents, moneyCents } = tenderAtTill(sale);
+  const coveredCents = creditCents + moneyCents;
+  const owesRest = mayOweRest(sale) && coveredCents < sale.total_cents;
+  if (sale.payment_status !== 'pending' && !owesRest)
+    return { buyer_payment_status: 'paid', amount_paid_cents: sale.total_cents };
+  const unpaid = sale.payment_method === 'cod' ? 'unpaid' : 'pending';
+  return { buyer_payment_status: coveredCents > 0 ? 'partially_paid' : unpaid, amount_paid_cents: moneyCents };
+}

@@ -2,7 +2,7 @@
 
 import type { Row } from '#db/schema/index.ts';
 import { normalizeTransactionPaymentStatus, PAID_BY_BUYER } from '#lib/trade/money/payment-status.ts';
-import { mayOweRest, tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
+import { paidWhenRungUp } from '#lib/trade/money/tender-at-till.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/orders/called-off.ts';
 import { NOT_REQUIRED, storedStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { lifecycleOf } from '#lib/trade/orders/lifecycle.ts';
@@ -87,12 +87,10 @@ export function projectSale(transaction: Transaction, order: Order, currency: st
   const origin = originOf(order, metadata);
   const amounts = amountsOf(transaction, order, metadata);
   const method = firstText(order?.payment_method, transaction.payment_method) ?? 'cash';
-  const rungUp = { ...transaction, metadata };
-  const { creditCents, moneyCents } = tenderAtTill(rungUp);
-  const coveredCents = creditCents + moneyCents;
   const status = buyerStatusOf(transaction, order, method);
-  const owesRest = status === 'paid' && !order && mayOweRest(rungUp) && coveredCents < amounts.total_cents;
-  const buyerStatus = owesRest ? (coveredCents > 0 ? 'partially_paid' : 'pending') : status;
+  const isAsRungUp = !order && (status === 'paid' || transaction.payment_status === 'pending');
+  const rungUp = isAsRungUp && paidWhenRungUp({ ...transaction, total_cents: amounts.total_cents, metadata });
+  const buyerStatus = rungUp ? rungUp.buyer_payment_status : status;
   const buyerPaid = PAID_BY_BUYER.includes(buyerStatus);
   const funds = resolveStoreFundsState({
     hasOrder: Boolean(order),
@@ -118,7 +116,7 @@ export function projectSale(transaction: Transaction, order: Order, currency: st
     currency,
     payment_method: method,
     buyer_payment_status: buyerStatus,
-    amount_paid_cents: buyerPaid ? amounts.total_cents : owesRest ? moneyCents : 0,
+    amount_paid_cents: rungUp ? rungUp.amount_paid_cents : buyerPaid ? amounts.total_cents : 0,
     store_funds_status: FUNDS_STATUS[funds],
     fulfillment_status: stage,
     lifecycle_status: projectedLifecycle(statusWord(order?.status, transaction.payment_status), stage, buyerStatus),

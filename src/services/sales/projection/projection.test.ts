@@ -69,12 +69,13 @@ test.each<[string, Partial<Row<'orders'>> | null, string, string, string]>([
   expect([found?.buyer_payment_status, found?.store_funds_status, found?.lifecycle_status]).toEqual(expected);
 });
 
-test.each([
-  ['a part payment', 'cash', { isPartial: true, amountReceivedCents: 200, creditApplied: 300 }, 'partially_paid', 200],
-  ['a cheque', 'cheque', {}, 'pending', 0],
-  ['a sale with change', 'cash', { amountReceivedCents: 1000 }, 'paid', 900],
-])('of %s no more counts as paid than came in', async (_, payment_method, metadata, buyer_payment_status, paid) => {
-  await addTransaction({ payment_method, metadata: json(metadata) });
+test.each<[string, Partial<Row<'transactions'>>, object, string, number]>([
+  ['a part payment', {}, { isPartial: true, amountReceivedCents: 200, creditApplied: 300 }, 'partially_paid', 200],
+  ['a cheque', { payment_method: 'cheque' }, {}, 'pending', 0],
+  ['a sale with change', {}, { amountReceivedCents: 1000 }, 'paid', 900],
+  ['a debt after store credit', { payment_status: 'pending' }, { creditApplied: 300 }, 'partially_paid', 0],
+])('of %s no more counts as paid than came in', async (_, tender, metadata, buyer_payment_status, paid) => {
+  await addTransaction({ payment_method: 'cash', ...tender, metadata: json(metadata) });
   await legacyLocalToSales(db, 's');
   expect(await sale()).toMatchObject({ buyer_payment_status, amount_paid_cents: paid });
 });

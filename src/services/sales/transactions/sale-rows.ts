@@ -1,8 +1,7 @@
 // The rows of a new sale: the `transactions` row that is uploaded, and the `sales` row that lists read.
 import type { NewRow, Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { mayOweRest } from '#lib/trade/money/tender-at-till.ts';
-import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
+import { paidWhenRungUp } from '#lib/trade/money/tender-at-till.ts';
 import type { TransactionMetadata } from './metadata.ts';
 import type { LocalSaleInput, LocalSaleLine } from './types.ts';
 
@@ -38,17 +37,11 @@ export const transactionRow = (sale: LocalSaleInput, metadata: TransactionMetada
 
 /** As the cloud will judge it. */
 function moneyColumns(sale: LocalSaleInput, metadata: TransactionMetadata): Partial<Row<'sales'>> {
-  const isPending = sale.paymentStatus === 'pending';
-  const money = isPending ? 0 : metadata.amountReceivedCents;
-  const covered = money + creditAppliedCentsFromMetadata(metadata);
-  const isOwed = covered < sale.totalCents && mayOweRest({ payment_method: sale.paymentMethod, metadata });
-  if (isPending || isOwed) {
-    const unpaid = sale.paymentMethod === 'cod' ? 'unpaid' : 'pending';
-    return { buyer_payment_status: covered > 0 ? 'partially_paid' : unpaid, amount_paid_cents: money };
-  }
+  const { totalCents: total_cents, paymentMethod: payment_method, paymentStatus: payment_status } = sale;
+  const paid = paidWhenRungUp({ total_cents, payment_method, payment_status, metadata });
+  if (paid.buyer_payment_status !== 'paid') return paid;
   return {
-    buyer_payment_status: 'paid',
-    amount_paid_cents: sale.totalCents,
+    ...paid,
     store_funds_status: 'received',
     buyer_paid_at: sale.createdAt,
     store_funds_received_at: sale.createdAt,
