@@ -531,3 +531,23 @@ test.each<[string, sent: number, second: number, again: number, told: string[]]>
     expect(await readBy(manager, 'kept_out')).toEqual(told.map((line) => expect.stringContaining(line)));
   },
 );
+
+test('all cash that is refused under one id is read about, whatever somebody sends there or has sent before', async () => {
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  const paid = (cents: number, hours = 0, collection = 0) => {
+    const id = codCollectCreditIdForSale('order', collection);
+    return ledgerRow('payment', -cents, { id, transaction_id: 'order', created_at: ago(hours) });
+  };
+  expect(await areTaken(cashier, paid(1), paid(7000, 0, 1))).toEqual([true, true]);
+  for (const [till, cents] of [
+    [manager, 7000],
+    [rep, 3000],
+  ] as const)
+    expect(await areTaken(till, paid(cents, 1))).toEqual([false]);
+  expect(await areTaken(cashier, paid(2))).toEqual([false]);
+  await pass(24);
+  await manager.push();
+  const told = (await readBy(await cloud.signIn('abena'), 'kept_out')).join();
+  for (const line of [/Ask Kwabena [^₵]+₵70.00 /, /Ask Yaw [^₵]+₵30.00 /, /Ask Akosua [^₵]+₵0.02 /])
+    expect(told).toMatch(line);
+});

@@ -4,17 +4,18 @@ import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { timeHere } from '../../core/device-clock.ts';
+import { LONGEST_DELAY_MS, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName, isReadAbout, leadersOf } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
-import { type Gathered, gather } from '../../messages/gathered.ts';
+import { type Gathered, gather, type News } from '../../messages/gathered.ts';
 import { valueText } from '../../messages/overruled.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
 import { tellOf } from '../../messages/send.ts';
@@ -210,6 +211,18 @@ const KEPT_OUT: Record<string, (cloud: Cloud, id: string) => { store_id: string 
 
 const TRADE = ['transactions', 'credit_transactions'];
 
+/** By whom and how much it was as well: anybody can send more under an id that is refused, which is other news. */
+function gatherKeptOut(
+  { cloud, actor }: AuthoredOperation,
+  kind: string,
+  id: string,
+  said: { at: string; amount: number | null; words: string },
+): void {
+  const { userId: user_id, store } = actor;
+  const record_id = [store.id, kind, user_id, said.amount, id].join(':');
+  gather(cloud, { kind: 'kept_out', record_id, store_id: store.id, user_id, ...said });
+}
+
 /**
  * Two tills make one id for what is paid at the door. The second payment may be the same money, but not if it is more or less,
  * or came in another way.
@@ -218,18 +231,21 @@ function noteOtherPayment(authored: AuthoredOperation, id: string): void {
   const { cloud, actor, kind, payload } = authored;
   const first = authored.entityType === 'credit_transactions' && cloud.db.get('credit_transactions', id);
   const words = first && kind === 'create' && first.store_id === actor.store.id && tradeOf(authored, payload);
-  const amount = firstNumber(payload.amount_cents);
-  if (!words || (amount === first.amount_cents && statusWord(payload.type) === first.type)) return;
-  const news = { kind: 'kept_out', record_id: `${first.store_id}:payments:${id}`, store_id: first.store_id };
-  gather(cloud, { ...news, user_id: actor.userId, at: firstText(payload.created_at) ?? cloud.nowIso(), amount, words });
+  const [amount, type] = [firstNumber(payload.amount_cents), statusWord(payload.type)];
+  if (!words || (amount === first.amount_cents && type === first.type)) return;
+  const at = firstText(withTimesHere(authored, payload, ['created_at']).created_at) ?? cloud.nowIso();
+  gatherKeptOut(authored, type, id, { at, amount, words });
 }
 
-/** Somebody has said under Review that it was paid as well. */
-const isBookedSince = ({ db }: Cloud, id: string, amount_cents: number | null): boolean => {
-  const transaction_id = db.get('credit_transactions', id)?.transaction_id;
-  const others = transaction_id ? db.where('credit_transactions', { transaction_id, deleted_at: null }) : [];
-  return others.some((row) => row.id !== id && row.amount_cents === amount_cents);
-};
+/** Somebody has said under Review that it was paid as well: it stands on the customer's account by itself. */
+function isBookedSince({ db }: Cloud, id: string, type: string, { amount, at }: News): boolean {
+  const customer_id = db.get('credit_transactions', id)?.customer_id;
+  const others = customer_id ? db.where('credit_transactions', { customer_id, deleted_at: null }) : [];
+  const isAsOld = (time: string) => Math.abs(Date.parse(time) - Date.parse(at)) <= LONGEST_DELAY_MS;
+  return others.some(
+    (row) => row.id !== id && row.type === type && row.amount_cents === amount && isAsOld(row.created_at),
+  );
+}
 
 /**
  * Call with what was refused for good. What was sold, paid or taken back has changed hands all the same, and no drawer knows of
@@ -249,17 +265,17 @@ export function noteKeptOut(authored: AuthoredOperation, isDenied: boolean): voi
   const isTrade = !isDenied && !isBack && TRADE.includes(entityType) && tradeOf(authored) !== null;
   const work = hasOther || isTrade ? workOf(authored) : null;
   if (!work) return;
-  const news = { kind: 'kept_out', record_id: `${store_id}:${kind}:${id}`, store_id, user_id: actor.userId };
-  gather(cloud, { ...news, at: work.at, words: work.line });
+  gatherKeptOut(authored, kind, id, { at: work.at, amount: firstNumber(sent.total_cents), words: work.line });
 }
 
 /** Some of it may have been sent again since. */
 export function tellOfKeptOut(cloud: Cloud, { store, by, news }: Gathered): void {
-  for (const { record_id, at, words, amount } of news) {
-    const [, kind = '', ...ids] = record_id.split(':');
+  for (const each of news) {
+    const { record_id, at, words } = each;
+    const [, kind = '', , , ...ids] = record_id.split(':');
     const id = ids.join(':');
     if (KEPT_OUT[kind]?.(cloud, id)?.store_id === store.id) continue;
-    if (kind === 'payments' && isBookedSince(cloud, id, amount)) continue;
+    if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, id, kind, each)) continue;
     const name = displayName(cloud, by);
     const deed = {
       store_id: store.id,
