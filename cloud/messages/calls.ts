@@ -24,6 +24,7 @@ const message = record('Message', {
       'kept_out',
       'received_twice',
       'moved_twice',
+      'taken_twice',
       'joined_accounts',
       'other_phone',
       'supplier_phone',

@@ -32,7 +32,7 @@ const BACK = 'Back as the order was called off';
 type OnShelf = Movement & { readonly location_id: string };
 
 /** With the shelf of each, which earlier outlets leave out for the floor. */
-const movedFor = (cloud: Cloud, { id, store_id }: Pick<Sale, 'id' | 'store_id'>): OnShelf[] =>
+export const movedFor = (cloud: Cloud, { id, store_id }: Pick<Sale, 'id' | 'store_id'>): OnShelf[] =>
   cloud.db
     .where('inventory_adjustments', { reference_id: id })
     .map((row) => ({ ...row, location_id: row.location_id ?? floorId(store_id) }));
@@ -61,7 +61,7 @@ const movedBy = ({ location_id: location, quantity_change: quantity, created_at 
 });
 
 /** In base units, by product. */
-function billedFor(cloud: Cloud, { id }: Sale): Map<string, number> {
+export function billedFor(cloud: Cloud, { id }: Sale): Map<string, number> {
   const billed = new Map<string, number>();
   for (const line of orderedLinesOf(cloud, id)) {
     const { product_id, fulfilled_selected_quantity: found, conversion_factor } = line;

@@ -125,21 +125,33 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   expect(told).toEqual([expect.stringMatching(lines)]);
 });
 
-test.each([
-  ['all of it', 50, false, 1],
-  ['all of it, and packs it as well', 50, true, 0],
-  ['a part, and a colleague the rest', 20, false, 0],
+const own = { adjustment_id: packedLineId('order', 'order-line') };
+test.each<[string, { bags?: number; place?: string; more?: object; stage?: string; others?: number }, RegExp[]]>([
+  ['takes it from the warehouse', {}, [/: 50 × [^,]+ from Oforikrom Store, 50 ×/]],
+  ['takes all but one from the warehouse', { bags: 49 }, [/: 49 × [^,]+ from Oforikrom Store, 50 ×/]],
+  ['packs it from the warehouse', { more: own, stage: 'packed' }, [/: 50 × [^,]+ from Oforikrom Store, 50 ×/]],
+  [
+    'hands it over from a van',
+    { place: 'van', more: own, stage: 'delivered' },
+    [/: 50 × [^,]+ from Yaw's stock, 50 ×/],
+  ],
+  ['packs it from the floor as well', { place: 'floor', more: own, stage: 'packed' }, []],
+  ['packs a part from the warehouse', { bags: 20, others: 30 }, []],
 ])(
-  'for an order that is packed from the floor a Sales Rep takes from the warehouse %s',
-  async (_, taken, packs, told) => {
-    const packed = () => change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  'a manager packs an order from the floor, and a Sales Rep, who has not heard of that, %s',
+  async (_, { bags = 50, place = 'warehouse', more, stage, others = 50 }, told) => {
+    const { warehouseId, vanId } = DEMO_BUSINESS;
+    const location_id = { warehouse: warehouseId, van: vanId }[place];
+    const moved = (fulfillment_status: string) =>
+      change('order', { fulfillment_status, metadata: { stockCapturedAt: ago(0) } });
     await cashier.push(sale('order', 50, { ...LATER, ...AKUA }));
-    await rep.push(ofSale('order', -taken, { location_id: DEMO_BUSINESS.warehouseId }), ...(packs ? [packed()] : []));
+    await rep.push(visit('visit'), ofSale('order', -bags, { location_id, ...more }), ...(stage ? [moved(stage)] : []));
     await pass(1);
-    await manager.push(ofSale('order', taken === 50 ? -50 : taken - 50), packed(), delivered('order'));
-    await pass(73);
+    await manager.push(ofSale('order', -others, own), moved('packed'), delivered('order'));
+    await pass(75);
     await cashier.push();
-    expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
+    expect(await readBy(manager, 'taken_twice')).toEqual(told.map((line) => expect.stringMatching(line)));
+    expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
   },
 );
 

@@ -15,9 +15,9 @@ import { displayName } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
-import { floorId } from '../stock/locations.ts';
 import { soldOf, TOLERANCE } from './lines.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
+import { tellIfTakenTwice } from './taken-twice.ts';
 import { isTakenHome } from './transactions.ts';
 
 /** A phone may lose its network in between. `docs/cloud-contract.md` names it too. */
@@ -73,30 +73,13 @@ export function batchGiverId(cloud: Cloud, { fulfillment_batch_id }: Sale): stri
   return maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
 }
 
-const AT = (row: string) => `coalesce(${row}.location_id, @floor)`;
-
-/** What this packer took stands on record again, since somebody else had taken as much from another place. */
-const TOOK_IN_VAIN = `SELECT 1 FROM inventory_adjustments own
-  JOIN inventory_adjustments other ON other.reference_id = own.reference_id AND other.product_id = own.product_id
-    AND other.adjusted_by = @user_id AND other.quantity_change < 0 AND ${AT('other')} <> ${AT('own')}
-  WHERE own.reference_id = @sale_id AND own.adjusted_by = @packed_by AND own.quantity_change < 0
-    AND (SELECT total(back.quantity_change) FROM inventory_adjustments back WHERE back.reference_id = own.reference_id
-      AND back.product_id = own.product_id AND ${AT('back')} = ${AT('own')}) > -${TOLERANCE} LIMIT 1`;
-
-/** A till that has taken nothing for the order it packs was told that the goods had left. */
-function isPackedWithout({ db }: Cloud, { store_id }: Sale, { sale_id, user_id }: Taken, packed_by: string): boolean {
-  const who = { sale_id, user_id, packed_by, floor: floorId(store_id) };
-  return !db.get('taken_for_orders', idOf(sale_id, packed_by)) || db.first(TOOK_IN_VAIN, who) !== undefined;
-}
-
-/** Call when somebody brings an order to "packed". */
+/** Call when somebody brings an order to "packed". If their till has taken nothing, it was told that the goods had left. */
 export function notePacked(cloud: Cloud, sale: Sale): void {
   const packed_by = cloud.userId;
-  if (!packed_by) return;
+  if (!packed_by || cloud.db.get('taken_for_orders', idOf(sale.id, packed_by))) return;
   const giverId = batchGiverId(cloud, sale);
   for (const taken of othersWhoTook(cloud, sale, packed_by))
-    if (taken.user_id !== giverId && isPackedWithout(cloud, sale, taken, packed_by))
-      save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
+    if (taken.user_id !== giverId) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
 }
 
 /**
@@ -138,15 +121,14 @@ const CAME_TOO_LATE = `SELECT 1 FROM inventory_adjustments gone
   WHERE gone.reference_id = ? AND gone.quantity_change < 0 LIMIT 1`;
 
 /** Whoever may pack has packed it, unless nobody did. Of an order that is called off they have nothing more to say. */
-export function isUnexplained(cloud: Cloud, taken: Taken): boolean {
-  const { sale_id, user_id, may_pack, packed_by } = taken;
+export function isUnexplained(cloud: Cloud, { sale_id, may_pack, packed_by }: Taken): boolean {
   const sale = cloud.db.get('sales', sale_id);
   // Goods may come ahead of the order that they are for, which explains no more than it holds.
   if (goodsOf(cloud, sale_id).length > 0) return true;
   if (!sale || isTakenHome(cloud, sale_id)) return false;
   if (!may_pack || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
   if (isCalledOff(sale)) return false;
-  const isByOther = packed_by !== null && packed_by !== user_id && isPackedWithout(cloud, sale, taken, packed_by);
+  const isByOther = packed_by !== null && !cloud.db.get('taken_for_orders', idOf(sale_id, packed_by));
   return isByOther || !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
 }
 
@@ -195,6 +177,7 @@ export function tellOfTakenForOrders(cloud: Cloud): void {
   cloud.each(cloud.db.all<Taken>(due, cloud.nowIso()), (taken) => {
     const { sale_id, user_id, taken_at: at } = taken;
     const sale = cloud.db.get('sales', sale_id);
+    if (sale) tellIfTakenTwice(cloud, sale, at);
     if (isUnexplained(cloud, taken)) tellOfTaken(cloud, taken);
     else if (sale && isOnItsWay(cloud, sale)) {
       const news = { kind: 'not_handed_over', record_id: sale_id, store_id: sale.store_id, user_id, at };

@@ -280,6 +280,13 @@ function hasOwnId(cloud: Cloud, movement: MovementCause): boolean {
   );
 }
 
+/** Whoever packs an order at another place takes other goods, though the id is the same. */
+function isFromElsewhere(cloud: Cloud, known: Movement, movement: MovementCause): boolean {
+  const { location_id, quantity_change } = movement;
+  const placeId = known.location_id ?? floorId(String(known.store_id));
+  return Boolean(location_id && Number(quantity_change) < 0 && location_id !== placeId && hasOwnId(cloud, movement));
+}
+
 /** Two people may write the same down: whoever packs or voids, and whoever imports a list. By hand nobody writes another's. */
 function isSame(cloud: Cloud, known: Movement, movement: MovementCause): boolean {
   const { product_id, reference_type, adjusted_by } = movement;
@@ -290,7 +297,8 @@ function isSame(cloud: Cloud, known: Movement, movement: MovementCause): boolean
   return (
     known.reference_id === firstText(movement.reference_id) &&
     (known.reference_type === 'void') === (reference_type === 'void') &&
-    SHIPPED.includes(known.reference_type) === SHIPPED.includes(reference_type)
+    SHIPPED.includes(known.reference_type) === SHIPPED.includes(reference_type) &&
+    !isFromElsewhere(cloud, known, movement)
   );
 }
 
@@ -355,9 +363,10 @@ function noteComeTooLate(cloud: Cloud, store_id: string, moved: Movement): void 
  * however late it arrives.
  */
 export function moveStock(cloud: Cloud, location: Location, { counted, openMs, ...movement }: NewMovement): Movement {
-  const id = freeId(cloud, movement) ?? newSyncUuid();
+  const there = { ...movement, location_id: location.id };
+  const id = freeId(cloud, there) ?? newSyncUuid();
   const known = movement.id ? cloud.db.get('inventory_adjustments', id) : undefined;
-  if (known && isSame(cloud, known, movement)) {
+  if (known && isSame(cloud, known, there)) {
     moveEarlier(cloud, location, known, firstText(movement.created_at) ?? known.created_at);
     return known;
   }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cloud, manager, readBy, rep, visit } from '#tests/adum.ts';
-import { demoCustomerId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoCustomerId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -13,6 +13,7 @@ import {
   LATER,
   ledgerRow,
   movement,
+  ofSale,
   operation,
   sale,
   saleOnAccount,
@@ -149,4 +150,16 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, () => Jso
 ])('nobody is read about who has sent %s for a colleague', async (_, person, rowOf, said) => {
   const read = await waitingOf(person);
   expect(await read(rowOf('his'), said())).toEqual([]);
+});
+
+test.each<[string, string | undefined, unknown[]]>([
+  ['the floor, as the manager did', undefined, []],
+  ['his van', DEMO_BUSINESS.vanId, [expect.stringMatching(/Yaw[\s\S]+−5 × [^\n]+#SOLD of Kwabena/)]],
+])('a Sales Rep says of a sale that still waits on a till that its goods left %s', async (_, location_id, told) => {
+  const goods = ofSale('sold', -5, { adjustment_id: 'goods' });
+  const loaded = movement(20, { location_id: DEMO_BUSINESS.vanId, adjustment_type: 'restock' });
+  await manager.push(loaded, sale('sold', 5, { cashier_id: manager.userId }));
+  await rep.push({ ...goods, payload: { ...goods.payload, location_id } });
+  await manager.push({ ...goods, id: 'of the manager' });
+  expect(await readBy(await cloud.signIn('abena'), 'taken_orders')).toEqual(told);
 });

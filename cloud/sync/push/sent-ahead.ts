@@ -234,6 +234,14 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
   },
 };
 
+/** What is taken home leaves one place, and its seller knows which. */
+function isSoldElsewhere({ cloud, actor, payload }: AuthoredOperation, id: string): boolean {
+  const floor = floorId(actor.store.id);
+  const first = cloud.db.get('inventory_adjustments', id);
+  const isElsewhere = first !== undefined && (first.location_id ?? floor) !== (firstText(payload.location_id) ?? floor);
+  return isElsewhere && isTakenHome(cloud, firstText(payload.reference_id));
+}
+
 /** Two people may each have said this of one record: its id follows from what it is for, or a colleague had sold it. */
 const SAID_BY_TWO: Partial<Record<string, (authored: AuthoredOperation, id: string) => boolean>> = {
   transactions(authored) {
@@ -244,8 +252,9 @@ const SAID_BY_TWO: Partial<Record<string, (authored: AuthoredOperation, id: stri
     const fact = factIn(authored, id);
     return fact !== null && isUnderOwnId(authored.cloud, fact);
   },
-  inventory: ({ payload }, id) =>
-    OF_SALE.includes(firstText(payload.reference_type)) || id === listedStockId(firstText(payload.product_id) ?? ''),
+  inventory: (authored, id) =>
+    id === listedStockId(firstText(authored.payload.product_id) ?? '') ||
+    (OF_SALE.includes(firstText(authored.payload.reference_type)) && !isSoldElsewhere(authored, id)),
   products: () => true,
   product_uom_stacks: () => true,
   product_price_tiers: () => true,

@@ -145,6 +145,7 @@ const knownOf = (authored: AuthoredOperation): Movement | undefined =>
       reference_id: payload.reference_id,
       quantity_change: changeOf(authored),
       adjusted_by: actor.userId,
+      location_id: placeOf(authored).location.id,
     }),
   );
 
@@ -325,7 +326,9 @@ function movesOwnGoods(authored: AuthoredOperation): boolean {
 }
 
 /** The place that a movement names, else the floor. */
-function placeOf(authored: AuthoredOperation): { location: Location; isNamed: boolean } {
+const placeOf = (authored: AuthoredOperation) => once(authored, 'place', findPlace);
+
+function findPlace(authored: AuthoredOperation): { location: Location; isNamed: boolean } {
   const { cloud, payload } = authored;
   const { store } = authored.actor;
   const named = cloud.db.get('inventory_locations', firstText(payload.location_id));

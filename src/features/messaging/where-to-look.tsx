@@ -39,6 +39,7 @@ const PAGES: Partial<Record<string, Path | Path[]>> = {
   supplier_phone: '/bayloft/suppliers',
   taken_for_orders: '/bayloft/count',
   taken_orders: '/orders',
+  taken_twice: '/bayloft/count',
   unpaid_goods: '/sales',
   van_oversold: '/bayloft/count',
   // A Sales Rep sees only their own.
