@@ -144,8 +144,9 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
   assertSellable(table, row, before);
   if ('updated_at' in row) row.updated_at = now;
   if ('version' in row) {
+    const last = before ? before.version : cloud.db.get('left_ids', placeOf(table, key[0]))?.last_version;
     // Writes that are logged as one change are one version.
-    const next = Number(before?.version ?? 0) + (before && cloud.hasUnloggedChange(table, row) ? 0 : 1);
+    const next = Number(last ?? 0) + (before && cloud.hasUnloggedChange(table, row) ? 0 : 1);
     const above = Math.trunc(options.above ?? 0);
     row.version = above < next + MOST_AHEAD ? Math.max(next, above + 1) : next;
   }
@@ -162,14 +163,25 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
 export const create = <T extends TableName>(cloud: Cloud, table: T, patch: Patch<T>): Row<T> =>
   save(cloud, table, { ...patch, id: (patch as { id?: unknown }).id ?? newSyncUuid() });
 
+const placeOf = (table: TableName, id: Stored | undefined): string => `${table}:${id}`;
+
 /**
  * Ids that every device makes alike can be worked out by anybody, and used for something else before. What stands there
- * then goes on under a new id, which this returns. The record whose id it is gets its place, with a version above.
+ * then goes on under a new id, which this returns. Devices keep what is gone with its version, and take only what is newer
+ * under that id: the record whose id it is comes with a version above.
  */
-export function moveAside<T extends TableName>(cloud: Cloud, table: T, row: Row<T> & { id: string }): string {
-  const id = newSyncUuid();
+export function moveAside<T extends TableName>(
+  cloud: Cloud,
+  table: T,
+  row: Row<T> & { id: string },
+  id = newSyncUuid(),
+): string {
   create(cloud, table, { ...row, id } as Patch<T>);
+  remove(cloud, table, { id: row.id } as Filter<T>);
+  const left = cloud.db.byKey(table, [row.id]) as StoredRow | undefined;
+  if (!left) return id;
   cloud.logChanges();
+  if (left.version) save(cloud, 'left_ids', { id: placeOf(table, row.id), last_version: Number(left.version) });
   cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
   return id;
 }

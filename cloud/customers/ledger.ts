@@ -78,7 +78,7 @@ export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>,
   const tender = patch.type ? tenderOfEntry(String(patch.type)) : undefined;
   const known = patch.type ? cloud.db.get('credit_transactions', firstText(patch.id)) : undefined;
   if (known && (isNew || isOtherEntry(known, patch))) moveEntryAside(cloud, known);
-  const row = save(cloud, 'credit_transactions', { tender, ...patch }, { above: known?.version });
+  const row = save(cloud, 'credit_transactions', { tender, ...patch });
   if (cloud.db.get('customers', row.customer_id)) {
     save(
       cloud,
@@ -98,7 +98,7 @@ export function freeSaleId(cloud: Cloud, saleId: string): void {
   const row = cloud.db.get('credit_transactions', saleId);
   if (!row || row.deleted_at || row.transaction_id === saleId || !PAYMENT_ENTRIES.includes(row.type)) return;
   moveEntryAside(cloud, row);
-  save(cloud, 'credit_transactions', { ...row, deleted_at: cloud.nowIso() }, { above: row.version });
+  save(cloud, 'credit_transactions', { ...row, deleted_at: cloud.nowIso() });
 }
 
 /** Call as a sale comes. What somebody else is said to have paid for it stays theirs, and pays nothing of it. */

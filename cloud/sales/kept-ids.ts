@@ -6,9 +6,10 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { missingLineId, packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { isSentDown } from '../core/audiences.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
+import { moveAside, save } from '../core/rows.ts';
 import { hasColumn, TABLE_NAMES } from '../core/tables.ts';
 import { moveEntryAside } from '../customers/ledger.ts';
 import { cashNewsOf } from '../messages/earlier-figures.ts';
@@ -20,12 +21,9 @@ import { isReturn, returnedSaleId } from './returns.ts';
 const SALE_TABLES = ['transactions', 'sales', 'sale_returns'] as const;
 const KEPT_OF_SALES = ['sale_tenders', 'awaited_goods', 'unknown_debtors'] as const;
 const NAMES_SALE = ['sale_id', 'transaction_id', 'legacy_transaction_id', 'payment_ref', 'reference_id'];
-const NAMING_SALES = [
-  ...[...SALE_TABLES, ...KEPT_OF_SALES].map((table) => ({ table, name: 'id' })),
-  ...TABLE_NAMES.flatMap((table) =>
-    NAMES_SALE.filter((name) => hasColumn(table, name)).map((name) => ({ table, name })),
-  ),
-];
+const NAMING_SALES = TABLE_NAMES.flatMap((table) =>
+  NAMES_SALE.filter((name) => hasColumn(table, name)).map((name) => ({ table, name })),
+);
 const NEWS_OF_SALES = ['earlier_prices', 'earlier_pay:order', 'sold_before', 'unpaid_goods', 'not_handed_over'];
 
 /** Call with each new row that names `saleId`. */
@@ -37,15 +35,17 @@ export function assertNotKept(cloud: Cloud, id: string, saleId: string | null): 
 /** What was sold under such an id goes on under a new one, with all that names it and what is still to be told of it. */
 function moveSaleAside(cloud: Cloud, before: string): void {
   const after = newSyncUuid();
-  for (const table of SALE_TABLES) {
-    const row = cloud.db.get(table, before);
-    if (row) cloud.noteChange({ table, operation: 'delete', row: { ...row, deleted_at: cloud.nowIso() } });
-  }
-  cloud.logChanges();
-  for (const { table, name } of NAMING_SALES)
+  const untold = NAMING_SALES.filter(({ table }) => !isSentDown(table));
+  for (const { table, name } of [...untold, ...KEPT_OF_SALES.map((table) => ({ table, name: 'id' }))])
     cloud.db.run(`UPDATE ${table} SET ${name} = ? WHERE ${name} = ?`, after, before);
   cloud.db.run('UPDATE awaited_visits SET id = ? WHERE id = ? AND is_payment = 0', after, before);
-  for (const table of SALE_TABLES) if (cloud.db.get(table, after)) save(cloud, table, { id: after }, { touch: true });
+  for (const table of SALE_TABLES) {
+    const row = cloud.db.get(table, before);
+    if (row) moveAside(cloud, table, row, after);
+  }
+  for (const { table, name } of NAMING_SALES.filter((naming) => !untold.includes(naming)))
+    for (const { id } of cloud.db.where(table, { [name]: before }) as { id: string }[])
+      save(cloud, table, { id, [name]: after });
   renameNews(cloud, [...NEWS_OF_SALES, ...cashNewsOf(cloud, before)], before, after);
 }
 

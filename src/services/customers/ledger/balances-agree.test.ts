@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
@@ -14,6 +15,7 @@ import { DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
+import { LATER, ledgerRow, sale } from '../../../../cloud/testing/operations.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
 import { requireCustomer } from '../customer-list.ts';
 import { customerService as service } from '../customer-service.ts';
@@ -170,4 +172,13 @@ test('a sale paid on two tills: the cloud refuses the second share, whose money 
     ...(await state())!,
     buyer_payment_status: 'partially_paid',
   });
+});
+
+test('a payment that gives way to the rows of an order is here once', async () => {
+  const till = await cloud.signIn('akosua');
+  const id = codShortSupplyCreditIdForSale('order');
+  await till.push(ledgerRow('payment', -16_000, { id, customer_id: await idOf('Kofi') }));
+  await syncAndCompare();
+  await till.push(sale('order', 1, LATER));
+  await syncAndCompare();
 });

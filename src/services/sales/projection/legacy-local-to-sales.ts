@@ -50,8 +50,8 @@ const WRITE_RETURNS = `INSERT INTO sale_returns (id, store_id, sale_id, status, 
   WHERE t.id IN ${SQL_LIST} AND +t.store_id = ? AND t.deleted_at IS NULL AND (${IS_RETURN} OR t.total_cents < 0)
     AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)
   ON CONFLICT (id) DO UPDATE SET status = excluded.status, refund_status = NULL, updated_at = excluded.updated_at,
-    total_refund_cents = excluded.total_refund_cents
-    WHERE status <> excluded.status OR total_refund_cents <> excluded.total_refund_cents`;
+    total_refund_cents = excluded.total_refund_cents, sale_id = excluded.sale_id
+    WHERE status <> excluded.status OR total_refund_cents <> excluded.total_refund_cents OR sale_id <> excluded.sale_id`;
 
 const COPIED = `product_id, product_name, quantity, conversion_factor, selected_uom_id, selected_uom_name,
   selected_uom_abbreviation, unit_price_cents, subtotal_cents, tax_cents, version, deleted_at, metadata`;

@@ -6,7 +6,7 @@ import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { refreshSalePaidStateForAllocations } from '#services/sales/allocations/paid-state.ts';
-import { type Applier, type ApplyContext, findChangedHere, keyFrom, markDeleted, mirror } from '../applier.ts';
+import { type Applier, type ApplyContext, deleteRows, findChangedHere, keyFrom, mirror } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
 import { ledgerEffect } from './customers.ts';
@@ -112,8 +112,9 @@ const creditTransactions = mirror('credit_transactions', {
     await withBalancesInStep(rows, db, () => applyMappedRows(db, 'credit_transactions', entries, CREDIT_MAPPING, now));
     await recheckPaidMarks(valuesOf(entries, 'transaction_id'), db);
   },
+  // An order that is packed here may need its id.
   remove: (rows, context) =>
-    withBalancesInStep(rows, context.db, () => markDeleted('credit_transactions')(rows, context)),
+    withBalancesInStep(rows, context.db, () => deleteRows('credit_transactions')(rows, context)),
 });
 
 export const ALLOCATION_TABLES = [

@@ -7,7 +7,7 @@ import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } 
 import { lifecycleOfStage } from '#services/sales/projection/stages.ts';
 import { resolveIncomingSaleFulfillmentStatus, shouldSkipSaleApply } from '#services/sales/server-sale-rules.ts';
 import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
-import { type Applier, type ApplyContext, mirror } from '../applier.ts';
+import { type Applier, type ApplyContext, deleteRows, mirror } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { saleRecord } from '../own-saves.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
@@ -181,12 +181,15 @@ export const SALE_APPLIERS: Applier[] = [
       await applySyncedTransactionRows(db, rows, now);
       await mirrorFulfillmentIntoSales(db, rows, now);
     },
+    // The refund of an order that is packed may need its id, and so would not count beside a sale.
+    remove: deleteRows('transactions'),
   }),
   mirror('sales', {
     touches: ['sale_items', 'transactions'],
     findHeld: findHeldIn('sales'),
     recordOf,
     write: (rows, { db, now }) => upsertSalesFromSync(db, rows, now),
+    remove: deleteRows('sales'),
   }),
   lines('sale_items'),
 ];
