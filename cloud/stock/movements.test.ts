@@ -906,3 +906,29 @@ test.each([
   for (const each of heard.split(/\W+/)) await send[each]?.();
   expect([await stock(), await lost()]).toEqual([held - gone, missed]);
 });
+
+test.each([
+  ['before it arrives', 'another business', true],
+  ['after it', 'another business', false],
+  ['before it arrives', 'the outlet itself', true],
+  ['after it', 'the outlet itself', false],
+] as const)('a count is one change, though somebody has used its id %s for a sale of %s', async (_, where, isFirst) => {
+  const { store } = await keeper.succeed('POST', '/stores/add-for-current-user', {
+    storeName: 'Sweets',
+    countryCode: 'GH',
+  });
+  const [held, reference_id, created_at] = [await stock(), newSyncUuid(), ago(0)];
+  await pass(1);
+  const sell = async () =>
+    where === 'another business'
+      ? (await cloud.signIn('esi')).push(sale(reference_id, 1, { store_id: store.id }))
+      : cashier.push(sale(reference_id, 1));
+  if (isFirst) await sell();
+  const metadata = { counted_quantity: held - 50, counted_at: ago(0) };
+  const counted = movement(-50, { adjustment_type: 'manual', reference_type: 'count', reference_id, metadata });
+  expect(await areTaken(manager, counted)).toEqual([true]);
+  expect([await stock(), await lost()]).toEqual([held - 50, [50]]);
+  await rep.push(sale('sold', 50, { created_at }), ofSale('sold', -50, { timestamp: created_at }));
+  if (!isFirst) await sell();
+  expect(await lost()).toEqual([]);
+});

@@ -324,6 +324,9 @@ export function knownMovement(cloud: Cloud, movement: MovementCause): Movement |
 /** For what may not bear the name that it gives: whoever sends a movement may have chosen its id as well. */
 const ownName = newSyncUuid;
 
+/** Of all that was changed by hand under the id of a sale: the lines of a count stay one change. Nobody can work it out. */
+const nameBeside = (cloud: Cloud, saleId: string): string => seededUuid(`beside:${cloud.secret}:${saleId}`);
+
 /**
  * Call with a sale or return before it is here: whatever was moved by hand in its name stands by itself, and what came or went with
  * a return belongs to no sale.
@@ -331,7 +334,7 @@ const ownName = newSyncUuid;
 export function freeMovedGoods(cloud: Cloud, reference_id: string, isReturn: boolean): void {
   for (const { id, reference_type } of cloud.db.where('inventory_adjustments', { reference_id }))
     if (!OF_SALE.includes(reference_type) || (reference_type === 'return' && !isReturn))
-      save(cloud, 'inventory_adjustments', { id, reference_id: ownName() });
+      save(cloud, 'inventory_adjustments', { id, reference_id: nameBeside(cloud, reference_id) });
 }
 
 /** Whoever's own id it is gets the place. */
@@ -376,11 +379,12 @@ export function moveStock(cloud: Cloud, location: Location, { counted, openMs, .
   const cause = firstText(movement.reference_type, ofItself && 'count');
   const isNoCount = cause === 'count' && counted === undefined && isOlderChange(cloud, location, movement);
   const reference_type = isNoCount ? null : cause;
-  const named = isNoCount ? null : firstText(movement.reference_id, ofItself);
+  const given = isNoCount ? null : firstText(movement.reference_id, ofItself);
+  const isSales = given !== null && !OF_SALE.includes(reference_type) && cloud.db.get('transactions', given);
+  const named = isSales ? nameBeside(cloud, given) : given;
   const isOthers = named !== null && isByHand({ reference_type }) && hasShippedGoods(cloud, named);
-  const isSales = !OF_SALE.includes(reference_type) && cloud.db.get('transactions', named) !== undefined;
   const isOther = reference_type === 'count' && isOtherCount(cloud, location, movement, named);
-  const reference_id = isSales || isOthers || isOther ? ownName() : named;
+  const reference_id = isOthers || isOther ? ownName() : named;
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   if (openMs !== undefined && reference_type === 'count' && counted === undefined)
