@@ -111,13 +111,15 @@ function movementIdOf(authored: AuthoredOperation): string {
   return (isFirst && !mayDo(authored, LIST_PRODUCTS) ? null : firstText(adjustment_id)) ?? authored.id;
 }
 
-/** Of a sale or a return, whether that is here or still to come. Anybody can ring one up under the id of a count. */
+/**
+ * Of a sale or a return, whether that is here or still to come. A count or an opening says what it is: anybody can ring up a sale
+ * under its id.
+ */
 function namesSale(authored: AuthoredOperation): boolean {
-  const { cloud, actor, payload } = authored;
-  const referenceId = firstText(payload.reference_id);
+  const referenceId = firstText(authored.payload.reference_id);
   const type = causedBy(authored);
-  const isHere = () => type !== 'count' && cloud.db.get('transactions', referenceId)?.store_id === actor.store.id;
-  return referenceId !== null && (OF_SALE.includes(type) || isHere());
+  const isHere = () => authored.cloud.db.get('transactions', referenceId) !== undefined;
+  return referenceId !== null && (type ? OF_SALE.includes(type) : isHere());
 }
 
 /** Whose goods a return brings back. A movement that names the sale itself is of none. */
@@ -404,7 +406,7 @@ export const inventory: EntityHandler = {
   apply(authored) {
     const { cloud, actor, payload } = authored;
     // Movements of a sale that was called off are evened out where it was sold.
-    const named = isOfSale(authored) === false ? [] : [returnedSaleOf(authored), firstText(payload.reference_id)];
+    const named = namesSale(authored) ? [returnedSaleOf(authored), firstText(payload.reference_id)] : [];
     for (const saleId of named) ownRow(authored, 'transactions', saleId);
     if (!movesOwnGoods(authored)) return undefined;
     const product_id = productIdOf(authored);

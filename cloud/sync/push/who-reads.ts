@@ -15,7 +15,7 @@ import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName, isReadAbout, leadersOf } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
-import { type Gathered, gather, type News } from '../../messages/gathered.ts';
+import { type Gathered, gather } from '../../messages/gathered.ts';
 import { valueText } from '../../messages/overruled.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
 import { tellOf } from '../../messages/send.ts';
@@ -216,10 +216,11 @@ function gatherKeptOut(
   { cloud, actor }: AuthoredOperation,
   kind: string,
   id: string,
-  said: { at: string; amount: number | null; words: string },
+  amount: number | null,
+  said: { at: string; words: string },
 ): void {
   const { userId: user_id, store } = actor;
-  const record_id = [store.id, kind, user_id, said.amount, id].join(':');
+  const record_id = [store.id, kind, user_id, amount, id].join(':');
   gather(cloud, { kind: 'kept_out', record_id, store_id: store.id, user_id, ...said });
 }
 
@@ -234,16 +235,19 @@ function noteOtherPayment(authored: AuthoredOperation, id: string): void {
   const [amount, type] = [firstNumber(payload.amount_cents), statusWord(payload.type)];
   if (!words || (amount === first.amount_cents && type === first.type)) return;
   const at = firstText(withTimesHere(authored, payload, ['created_at']).created_at) ?? cloud.nowIso();
-  gatherKeptOut(authored, type, id, { at, amount, words });
+  gatherKeptOut(authored, type, id, amount, { at, words });
 }
 
 /** Somebody has said under Review that it was paid as well: it stands on the customer's account by itself. */
-function isBookedSince({ db }: Cloud, id: string, type: string, { amount, at }: News): boolean {
+function isBookedSince(
+  { db }: Cloud,
+  { type, amount, id, at }: Record<'type' | 'amount' | 'id' | 'at', string>,
+): boolean {
   const customer_id = db.get('credit_transactions', id)?.customer_id;
   const others = customer_id ? db.where('credit_transactions', { customer_id, deleted_at: null }) : [];
   const isAsOld = (time: string) => Math.abs(Date.parse(time) - Date.parse(at)) <= LONGEST_DELAY_MS;
   return others.some(
-    (row) => row.id !== id && row.type === type && row.amount_cents === amount && isAsOld(row.created_at),
+    (row) => row.id !== id && row.type === type && String(row.amount_cents) === amount && isAsOld(row.created_at),
   );
 }
 
@@ -265,17 +269,16 @@ export function noteKeptOut(authored: AuthoredOperation, isDenied: boolean): voi
   const isTrade = !isDenied && !isBack && TRADE.includes(entityType) && tradeOf(authored) !== null;
   const work = hasOther || isTrade ? workOf(authored) : null;
   if (!work) return;
-  gatherKeptOut(authored, kind, id, { at: work.at, amount: firstNumber(sent.total_cents), words: work.line });
+  gatherKeptOut(authored, kind, id, firstNumber(sent.total_cents), { at: work.at, words: work.line });
 }
 
 /** Some of it may have been sent again since. */
 export function tellOfKeptOut(cloud: Cloud, { store, by, news }: Gathered): void {
-  for (const each of news) {
-    const { record_id, at, words } = each;
-    const [, kind = '', , , ...ids] = record_id.split(':');
+  for (const { record_id, at, words } of news) {
+    const [, kind = '', , amount = '', ...ids] = record_id.split(':');
     const id = ids.join(':');
     if (KEPT_OUT[kind]?.(cloud, id)?.store_id === store.id) continue;
-    if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, id, kind, each)) continue;
+    if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, { type: kind, amount, id, at })) continue;
     const name = displayName(cloud, by);
     const deed = {
       store_id: store.id,
