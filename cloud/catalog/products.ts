@@ -1,3 +1,4 @@
+import { isOutletsId, saysWhose } from '#lib/outlet-ids.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { baseUnitOf, discountAfter, PRICED_BY_UNIT, UNPRICED, wasBaseUnit } from '#lib/trade/money/product-prices.ts';
@@ -99,8 +100,15 @@ function dropWhatOthersSent(cloud: Cloud, product_id: string, merchant_id: strin
   for (const table of MADE_WITH_IT) cloud.db.run(`DELETE FROM ${table} WHERE product_id = ?`, product_id);
 }
 
+/** A product is made at an outlet, and is the whole business's. */
+function assertOwnId(cloud: Cloud, merchant_id: string | null, id: string): void {
+  const isOwn = () => cloud.db.where('stores', { merchant_id }).some((outlet) => isOutletsId(id, outlet.id));
+  if (saysWhose(id) && !isOwn()) throw conflict('This id belongs to another record.');
+}
+
 export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, sent: JsonRecord): Product {
   const { merchant_id } = store;
+  assertOwnId(cloud, merchant_id, id);
   dropWhatOthersSent(cloud, id, merchant_id);
   assertCodesFree(cloud, merchant_id, id, sent);
   assertOwnLabel(cloud, merchant_id, sent.shelf_label_id);

@@ -4,6 +4,7 @@ import * as catalog from '#db/schema/catalog.ts';
 import { coerceValue } from '#db/schema/coerce.ts';
 import { type ColumnSpec, NOW } from '#db/schema/declare.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { type JsonRecord, parseJson } from '#lib/values.ts';
 import { MOST_CENTS, MOST_QUANTITY } from '../contract/words.ts';
 import { isSentDown } from './audiences.ts';
@@ -139,7 +140,11 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
   if (before) {
     if ('created_at' in row && !options.isBackdated) row.created_at = before.created_at ?? null;
     if (!options.touch && Object.keys(patch).every((name) => row[name] === before[name])) return before as Row<T>;
-  } else assertWhole(table, row);
+  } else {
+    assertWhole(table, row);
+    // The device's clock may run ahead. What a price is, and was, hangs on when it was made.
+    if ((parseTimeMs(row.created_at) ?? 0) > cloud.now()) row.created_at = now;
+  }
 
   assertSellable(table, row, before);
   if ('updated_at' in row) row.updated_at = now;

@@ -112,6 +112,27 @@ test('whoever signs in next on a till without a network makes nobody sell too ch
   expect(await soldTooCheap('sold')).toEqual([]);
 });
 
+test.each([
+  ['business', 'products', {}, 'price_cents'],
+  ['outlet', 'store_product_sell_options', { product_id: 'oil' }, 'sell_price_cents'],
+])(
+  'what a till has added whose clock runs ahead was sold at its first price, until the %s has raised that',
+  async (_, table, named, column) => {
+    const uom_id = demoUnitId('Bag');
+    const oil = { id: 'oil', name: 'Palm oil', price_cents: 3200, base_uom_id: uom_id, created_at: ago(-1) };
+    await manager.push(operation('products', oil));
+    await pass(0.1);
+    const { payload, ...sold } = sale('sold', 1, { created_at: ago(0) });
+    await pass(0.1);
+    const raised = operation(table, { id: 'oil', base_version: 1, uom_id, ...named, [column]: 4500 }, 'update');
+    const entity_id = table === 'products' ? 'oil' : `${manager.storeId}:oil:${uom_id}`;
+    expect(await areTaken(manager, { ...raised, entity_id })).toEqual([true]);
+    const items = [{ ...payload.items[0], product_id: 'oil' }];
+    expect(await areTaken(cashier, { ...sold, payload: { ...payload, items } })).toEqual([true]);
+    expect(await soldTooCheap('sold')).toEqual([]);
+  },
+);
+
 test('what is sold at a price of days ago is named as that: by a till without a network, or added to an order', async () => {
   await rep.push(visit('visit'), sale('booked', 1, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }));
   await rep.pull();

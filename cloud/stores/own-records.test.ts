@@ -214,10 +214,11 @@ test('what another business keeps out by sending something under its id is read 
     sale('sold', 5, more),
     operation('customers', { id: 'kofi', ...KOFI, ...more }),
     operation('agent_duty_sessions', { id: 'day', agent_user_id, checkin_at: cloud.cloud.nowIso(), ...more }),
+    operation('products', { id: 'phone', name: 'Phone', price_cents: 150_000, ...more }),
   ];
   const late = saleOnAccount('late', 1, { customer_id: 'of theirs' });
   await rep.push(...rows({ store_id }), operation('customers', { id: 'of theirs', store_id, ...KOFI, name: 'Ama' }));
-  expect(await areTaken(manager, ...rows(), late)).toEqual([false, false, false, false]);
+  expect(await areTaken(manager, ...rows(), late)).toEqual([false, false, false, false, false]);
   expect(await areTaken(manager, saleOnAccount('late', 1, AKUA))).toEqual([true]);
   for (const _ of ['the next day', 'and after that']) {
     await cloud.advanceClock(25 * HOUR_MS);
@@ -226,7 +227,9 @@ test('what another business keeps out by sending something under its id is read 
   }
   const told = (await cloud.rows('messages', { type: 'kept_out' })).map(({ body }) => String(body).split('\n\n')[1]);
   expect(told).toEqual([
-    expect.stringMatching(/^[^\n]+: sale #SOLD, ₵160.00\n[^\n]+: entry or change of Kofi\n[^\n]+: working day$/),
+    expect.stringMatching(
+      /^[^\n]+: sale #SOLD, ₵160.00\n[^\n]+: entry or change of Kofi\n[^\n]+: working day\n[^\n]+: change of Phone$/,
+    ),
   ]);
 });
 
@@ -246,6 +249,11 @@ test.each<[string, (id: string) => Pushed, (id: string) => Pushed]>([
     'a customer',
     (id) => saleOnAccount('theirs', 1, { store_id, customer_id: id }),
     (id) => operation('customers', { id, ...KOFI }),
+  ],
+  [
+    'a product',
+    (id) => operation('products', { id, store_id, name: 'Gum', price_cents: 100 }),
+    (id) => operation('products', { id, name: 'Phone', price_cents: 150_000 }),
   ],
 ])(
   '%s comes, whatever another business has sent before it under an id that says whose it is',

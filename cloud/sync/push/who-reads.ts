@@ -86,7 +86,10 @@ function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
   const recordId = sentIdOf(authored, sent);
   if (!recordId) return null;
   if (unnamed === 'an order') return `order ${saleNumber(authored.cloud, firstText(sent.sale_id) ?? recordId)}`;
-  if (unnamed === 'a product') return firstText(db.get('products', firstText(sent.product_id, recordId))?.name);
+  if (unnamed === 'a product') {
+    const product = db.get('products', firstText(sent.product_id, recordId));
+    return firstText(standsHere(product, authored.actor.store) && product?.name, sent.name);
+  }
   const visited = db.get('agent_visits', recordId)?.customer_id;
   return firstText(db.get('customers', firstText(sent.customer_id, visited, recordId))?.name, sent.name);
 }
@@ -199,15 +202,26 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
   });
 }
 
+interface Standing {
+  store_id: string | null;
+  merchant_id?: string | null;
+}
+
 /** A return stands among the sales, whose ids it may not have. */
-const KEPT_OUT: Record<string, (cloud: Cloud, id: string) => { store_id: string } | undefined> = {
+const KEPT_OUT: Record<string, (cloud: Cloud, id: string) => Standing | undefined> = {
   transactions: ({ db }, id) => db.get('transactions', id),
   returns: ({ db }, id) => db.find('sale_returns', { id }),
   credit_transactions: ({ db }, id) => db.get('credit_transactions', id),
   customers: ({ db }, id) => db.get('customers', id),
   agent_visits: ({ db }, id) => db.get('agent_visits', id),
   agent_duty_sessions: ({ db }, id) => db.get('agent_duty_sessions', id),
+  products: ({ db }, id) => db.get('products', id),
 };
+
+/** A product is the whole business's. */
+const standsHere = (standing: Standing | undefined, store: Row<'stores'>): boolean =>
+  standing !== undefined &&
+  (standing.store_id === store.id || (!!standing.merchant_id && standing.merchant_id === store.merchant_id));
 
 const TRADE = ['transactions', 'credit_transactions'];
 
@@ -258,13 +272,12 @@ function isBookedSince(
  */
 export function noteKeptOut(authored: AuthoredOperation, isDenied: boolean): void {
   const { cloud, actor, entityType } = authored;
-  const store_id = actor.store.id;
   const sent = sentRowOf(authored);
   const [id, isBack] = [sentIdOf(authored, sent), isReturn(sent)];
   const kind = isBack ? 'returns' : entityType;
-  const standing = id && KEPT_OUT[kind]?.(cloud, id);
+  const standing = id ? KEPT_OUT[kind]?.(cloud, id) : undefined;
   if (id && !isDenied) noteOtherPayment(authored, id);
-  if (!id || !KEPT_OUT[kind] || isVoided(sent) || (standing && standing.store_id === store_id)) return;
+  if (!id || !KEPT_OUT[kind] || isVoided(sent) || standsHere(standing, actor.store)) return;
   const hasOther = standing || (isBack && cloud.db.get('sales', id) !== undefined);
   const isTrade = !isDenied && !isBack && TRADE.includes(entityType) && tradeOf(authored) !== null;
   const work = hasOther || isTrade ? workOf(authored) : null;
@@ -277,7 +290,7 @@ export function tellOfKeptOut(cloud: Cloud, { store, by, news }: Gathered): void
   for (const { record_id, at, words } of news) {
     const [, kind = '', , amount = '', ...ids] = record_id.split(':');
     const id = ids.join(':');
-    if (KEPT_OUT[kind]?.(cloud, id)?.store_id === store.id) continue;
+    if (standsHere(KEPT_OUT[kind]?.(cloud, id), store)) continue;
     if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, { type: kind, amount, id, at })) continue;
     const name = displayName(cloud, by);
     const deed = {

@@ -4,6 +4,7 @@ import type { Row, WordOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { newOutletId } from '#lib/outlet-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { UNPRICED } from '#lib/trade/money/product-prices.ts';
@@ -59,7 +60,7 @@ export const resolveCreateCatalogId = (given: unknown, ofOutlet: unknown): strin
 
 async function writeProduct(db: LocalDb, input: NewProduct): Promise<Product> {
   const { storeId: store_id, metadata = null } = input;
-  const [id, now] = [firstText(input.id) ?? newSyncUuid(), nowIso()];
+  const [id, now] = [firstText(input.id) ?? newOutletId(store_id), nowIso()];
   const codes = await resolveCreateIdentifiers({ ...input, excludeProductId: id }, db);
   const store = await getRow('stores', store_id, db);
   const catalog_id = resolveCreateCatalogId(input.catalogId, store?.catalog_id);
