@@ -48,6 +48,14 @@ const created = (changes = {}) => ({
   id: 't',
   changes: { store_id, total_cents: 900, payment_status: 'pending', version: 1, ...changes },
 });
+/** As a pull does. */
+const readUntil = (server_time: string) =>
+  readPages({ storeId: store_id } as PullRun, '0', {
+    request: async () => ({ changes: [], server_time }),
+    onRefusal: async () => null,
+    endOf: () => '1',
+    apply: async () => null,
+  });
 let location_id: string;
 
 beforeEach(async () => {
@@ -60,7 +68,10 @@ beforeEach(async () => {
   vi.clearAllMocks();
 });
 
-afterEach(() => socketService.disconnect());
+afterEach(async () => {
+  socketService.disconnect();
+  await readUntil(toIso(0));
+});
 
 test('a till that was removed while in use hears its outlet again once the cloud has served it', async () => {
   initializeRealtimeSyncHandlers();
@@ -197,16 +208,21 @@ test('a debt that the cloud has taken back stays away when its event comes late'
   await hear(inMinutes(0));
   await updateRow('credit_transactions', 'debt', { deleted_at: inMinutes(0) });
   await updateRow('customers', 'c', { credit_balance_cents: 0 });
-  await readPages({ storeId: store_id } as PullRun, '0', {
-    request: async () => ({ changes: [], server_time: inMinutes(1) }),
-    onRefusal: async () => null,
-    endOf: () => '1',
-    apply: async () => null,
-  });
+  await readUntil(inMinutes(1));
   await hear(inMinutes(0));
   expect(await balanceOf('c')).toBe(0);
   await hear(inMinutes(2));
   expect(await balanceOf('c')).toBe(900);
+});
+
+test('a sale that is no more stays away when its events come late', async () => {
+  await readUntil(inMinutes(1));
+  const hear = async (updated_at: string) => {
+    for (const handle of [onTransactionCreated, onSaleUpdate]) await handle(created({ updated_at }));
+    return [await getRow('transactions', 't'), await getRow('sales', 't')].map((row) => row?.total_cents);
+  };
+  expect(await hear(inMinutes(0))).toEqual([undefined, undefined]);
+  expect(await hear(inMinutes(2))).toEqual([900, 900]);
 });
 
 test('the stock that a pull has brought stands against the late events of how it came about', async () => {

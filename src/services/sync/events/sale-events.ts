@@ -11,6 +11,7 @@ import { MADE_UP_VERSION } from '#services/sales/transactions/stored-sale.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { readLocalWork } from '../apply/local-work.ts';
 import { saveSyncedTransaction } from '../apply/synced-transaction.ts';
+import { isReadPast } from '../pull/pull-run.ts';
 import {
   announce,
   carriedColumns,
@@ -67,6 +68,8 @@ async function writeSaleEvent(
   await writeEvent(name, async (db) => {
     const isHeld = (await readLocalWork(db)).saleIds.has(id);
     if (isHeld) return leaveToPull(`Skipping socket ${texts.held}; local outbox still open`, { id });
+    if (isReadPast(changes.updated_at) && !(await getRow('transactions', id, db)))
+      return leaveToPull(`Skipping socket ${texts.held}; it is no more`, { id });
     return write(db, { id, changes, storeId, at });
   }).catch((error) => console.warn(`${TAG} ${texts.failed}`, error));
 }
