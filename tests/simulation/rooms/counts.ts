@@ -48,10 +48,10 @@ async function readUnheard({ cloud: { cloud }, tills, time }: Shop) {
   return [...new Map(unheard.map((move) => [move.adjustment_id, move])).values()];
 }
 
-/** The cloud has refused a return, and its till has yet to take the goods off its record again. */
+/** The cloud has refused a return, and its till has yet to put the record of each place right again. */
 const REFUSED_UNHEARD = `SELECT reference_id FROM inventory_adjustments
   WHERE reference_type = 'return' AND adjusted_by IS NOT NULL AND reference_id NOT IN (SELECT id FROM transactions)
-  GROUP BY reference_id HAVING sum(quantity_change) > 0`;
+  GROUP BY reference_id, product_id, location_id HAVING sum(quantity_change) <> 0`;
 
 /** Two people may undo one sale without knowing of each other. Then more has come back than there was to count. */
 function isAnyUndoneTwice({ cloud: { cloud } }: Shop, unheard: JsonRecord[]): boolean {
