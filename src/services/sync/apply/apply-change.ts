@@ -26,7 +26,7 @@ import {
 import { writeIsolatingFailures } from './isolate-failures.ts';
 import { readLocalWork } from './local-work.ts';
 import { readOwnSaves } from './own-saves.ts';
-import { readStored, textOf, valuesOf } from './stored-rows.ts';
+import { isSavedLater, readStored, textOf, valuesOf } from './stored-rows.ts';
 import { APPLIERS, applierOf, groupChangesByTable } from './tables/index.ts';
 
 /** A change whose row is complete enough to be written, and whose `entity_id` is the row's key. */
@@ -59,7 +59,7 @@ export function prepareChange(applier: Applier, change: SyncChange, now: string)
   if (change.operation === 'delete') data.deleted_at ||= at;
   else if (Object.keys(data).length === 0) return null;
   if (!applier.keyOf(data)) data.id = change.entity_id;
-  data.updated_at ||= at;
+  data.updated_at ||= change.server_timestamp;
   data.version = change.version ?? data.version;
   const key = applier.keyOf(data);
   return key ? { ...change, entity_id: key, data } : null;
@@ -162,8 +162,11 @@ export async function withoutOlder<T extends ReadyChange>(
   ]);
   const ageOf = (row: JsonRecord | undefined) =>
     ageColumn === 'version' ? firstNumber(row?.version) : parseTimeMs(row?.updated_at);
-  const ages = new Map(stored.map((row) => [keyOf(row), ageOf(row)]));
-  return changes.filter(({ entity_id, data }) => (ageOf(data) ?? Infinity) >= (ages.get(entity_id) ?? -Infinity));
+  const here = new Map(stored.map((row) => [keyOf(row), row]));
+  return changes.filter(({ entity_id, data }) => {
+    const row = here.get(entity_id);
+    return (ageOf(data) ?? Infinity) >= (ageOf(row) ?? -Infinity) || isSavedLater(data, row);
+  });
 }
 
 /** Writes what may be written and parks the rest. Returns the keys of the rows that were left unwritten. */

@@ -3,6 +3,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { ColumnName, Row, TableName } from '#db/schema/index.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 
 export const textOf = (value: unknown): string => firstText(value) ?? '';
@@ -39,3 +40,10 @@ export async function runForEach(
   const values = rows.map((row) => fields.map((field) => row[field]) as SqlParams);
   await db.runMany(sql, values);
 }
+
+/**
+ * The cloud dates each save, so this is news whatever its version says: after it was set back to a backup, it counts those anew.
+ * The device may have more of them by an event than it had read of the feed.
+ */
+export const isSavedLater = (row: JsonRecord, stored: JsonRecord | undefined): boolean =>
+  (parseTimeMs(row.updated_at) ?? -Infinity) > (parseTimeMs(stored?.updated_at) ?? Infinity);

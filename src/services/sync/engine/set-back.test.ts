@@ -1,5 +1,6 @@
 // The cloud breaks down, and comes back as it was hours before. What tills have sent it since is nowhere else.
 import { expect, test } from 'vitest';
+import { getRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import { FEED_ONLY_TABLES } from '#lib/trade/feed-only.ts';
@@ -293,6 +294,23 @@ test("what a colleague changes is seen here, though the cloud's versions have be
     town: 'Bomso',
     notes: 'Gate 4',
   });
+});
+
+test('what a till has only heard of by an event does not outlast the cloud that has told it', async () => {
+  const colleague = await cloud.signIn('abena');
+  const theirs = sale(newSyncUuid());
+  const { id } = theirs.payload.transaction;
+  await colleague.push(theirs);
+  await sync();
+  const note = (notes: string) => cloud.cloud.write(() => save(cloud.cloud, 'sales', { id, notes }));
+
+  const setBack = backUp(cloud.cloud);
+  for (const notes of ['Ring once', 'Ring twice', 'Ask for Kofi']) note(notes);
+  await hearOf(id);
+  setBack();
+  note('Gate 4');
+  await sync();
+  expect(await getRow('sales', id)).toMatchObject({ notes: 'Gate 4' });
 });
 
 /** From a number whose wallet approves at once. */

@@ -10,7 +10,7 @@ import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
 import { type Applier, type ApplyContext, deleteRows, mirror } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { saleRecord } from '../own-saves.ts';
-import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
+import { isSavedLater, readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
 import { findParentsWithLines, type LineTable, parentOfLine, writeCarriedLines, writeLines } from './lines.ts';
 
 type Rows = readonly JsonRecord[];
@@ -74,6 +74,7 @@ async function settlePaidMarks(db: LocalDb, sales: Rows, now: string): Promise<v
 
 const STORED_SALE = [
   'version',
+  'updated_at',
   'source',
   'fulfillment_status',
   'cashier_id',
@@ -90,7 +91,7 @@ export async function upsertSalesFromSync(db: LocalDb, rows: Rows, now: string):
   const { newer = [], older = [] } = Object.groupBy(rows, (sale) => {
     const local = storedOf(sale);
     // A row that was made up here has its transaction's version, which says nothing about the cloud's sale.
-    if (asRecord(local?.source).local_backfill === true) return 'newer';
+    if (asRecord(local?.source).local_backfill === true || isSavedLater(sale, local)) return 'newer';
     return local && shouldSkipSaleApply(local.version, version(sale), local.fulfillment_status, stage(sale))
       ? 'older'
       : 'newer';
