@@ -155,6 +155,18 @@ test.each<[string, { bags?: number; place?: string; more?: object; stage?: strin
   },
 );
 
+test('whoever takes most of an order from the warehouse is read about, also where one that he took from the floor stands for what its packer took', async () => {
+  await cashier.push(sale('order', 50, { ...LATER, ...AKUA }));
+  await rep.push(ofSale('order', -1, own), ofSale('order', -49, { location_id: DEMO_BUSINESS.warehouseId }));
+  await pass(1);
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  await manager.push(ofSale('order', -50, own), packed, delivered('order'));
+  await pass(75);
+  await cashier.push();
+  const line = /: 50 × [^,]+ from Shop floor, 49 × [^,]+ from Oforikrom Store/;
+  expect(await readBy(manager, 'taken_twice')).toEqual([expect.stringMatching(line)]);
+});
+
 test.each<[string, PushedOperation[], number]>([
   ['is on its way for two weeks', [], 1],
   ['has arrived', [delivered('order')], 0],
