@@ -96,6 +96,8 @@ export class Cloud {
   userId: string | null = null;
   /** The colleague whose session brings that change. */
   senderId: string | null = null;
+  /** Who has made it, where only the device says so: `userId` has sent it then, and is read about. */
+  saidWorkerId: string | null = null;
   /** When a device made the change that it brings, by this clock. Null for what is done now. */
   madeMsOf: ((field: string) => number) | null = null;
 
@@ -132,6 +134,11 @@ export class Cloud {
         SELECT user_id, store_id, device_id FROM sessions WHERE store_id IS NOT NULL AND device_id IS NOT NULL`);
       this.db.run(keep, 'sign_ins_noted', this.nowIso());
     }
+  }
+
+  /** Who has the money or the goods. */
+  get workerId(): string | null {
+    return this.saidWorkerId ?? this.userId;
   }
 
   /** A device brings what runs, and may have kept it for days. */

@@ -180,7 +180,7 @@ export function noteFieldChanges(cloud: Cloud, table: TableName, saved: StoredRo
 export function noteChanged(cloud: Cloud, table: TableName, row: StoredRow, fields: readonly string[]): void {
   const id = idOf(table, entityIdOf(table, row));
   const known = cloud.db.get('field_changes', id);
-  const { userId: user_id, deviceKey: device_key, madeMsOf } = cloud;
+  const { workerId: user_id, deviceKey: device_key, madeMsOf } = cloud;
   const version = Number(row.version);
   const saved_ms = cloud.now();
   const noted = fields.map((field): [string, FieldChange] => [

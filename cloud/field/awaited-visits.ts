@@ -12,10 +12,10 @@ import { type Actor, can } from '../members/access.ts';
  * Money that is taken on a visit is with its Sales Rep, who is paid by it. So only its rep names it, or who manages the
  * reps, and at the outlet where both are. One that is not here yet may be on its way.
  */
-export function mayNameVisit(cloud: Cloud, actor: Actor, visitId: string): boolean {
+export function mayNameVisit(cloud: Cloud, actor: Actor, visitId: string, worker = actor): boolean {
   const visit = cloud.db.get('agent_visits', visitId);
-  const isTheirs = !visit || visit.agent_user_id === actor.userId || can(actor, 'agents:manage');
-  return isTheirs && can(actor, 'visits:create') && (visit?.store_id ?? actor.store.id) === actor.store.id;
+  const isTheirs = !visit || visit.agent_user_id === worker.userId || can(actor, 'agents:manage');
+  return isTheirs && can(worker, 'visits:create') && (visit?.store_id ?? actor.store.id) === actor.store.id;
 }
 
 /** Goods that had left for an order by then, or with the Sales Rep, less what others have taken for it since. */

@@ -37,7 +37,7 @@ function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, before: Row
   const of = cloud.db.get('sale_tenders', before.id)?.delivered_by ?? before.cashier_id;
   const customer = cloud.db.get('customers', before.customer_id)?.name ?? 'a customer';
   const how = `put on a visit to ${customer}`;
-  if (of !== userId) tellAsTaken(cloud, store, { ...orderOf(cloud, before), by: userId, of, how });
+  if (of !== cloud.workerId) tellAsTaken(cloud, store, { ...orderOf(cloud, before), by: userId, of, how });
 }
 
 export const orderOf = (cloud: Cloud, { id, total_cents: cents }: Row<'sales'>) => ({

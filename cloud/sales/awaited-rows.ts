@@ -15,6 +15,6 @@ export const rowsComeBy = (cloud: Cloud): string => toIso(cloud.now() + ROWS_COM
 export function awaitGoods(cloud: Cloud, id: string, at = cloud.nowIso()): void {
   const due_at = rowsComeBy(cloud);
   const known = cloud.db.get('awaited_goods', id);
-  const { userId: user_id, senderId: sent_by } = cloud;
+  const { workerId: user_id, senderId: sent_by } = cloud;
   save(cloud, 'awaited_goods', known ? { id, due_at } : { id, at, user_id, sent_by, due_at });
 }

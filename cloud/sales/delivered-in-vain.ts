@@ -40,7 +40,7 @@ export function tellInVain(
 
 /** Call when an order is packed, by each who does. The goods may come behind that. */
 export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
-  const user_id = cloud.userId;
+  const user_id = cloud.workerId;
   if (!user_id || !wasChanged(cloud, sale)) return;
   const { id, store_id } = sale;
   const news = { kind: type, record_id: `${id}:${user_id}`, store_id, user_id, about: id, at };

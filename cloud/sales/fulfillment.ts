@@ -149,7 +149,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     { above: firstNumber(sent.version) },
   );
   const feeAt = toIso(cloud.madeMsOf?.('delivery_payment_status') ?? cloud.now());
-  const taken = feesTakenSince(transaction?.metadata, sale, savedSale, { at: feeAt, by: cloud.userId });
+  const taken = feesTakenSince(transaction?.metadata, sale, savedSale, { at: feeAt, by: cloud.workerId });
   const savedTransaction = save(cloud, 'transactions', {
     id,
     cashier_id: savedSale.cashier_id,

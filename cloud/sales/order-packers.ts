@@ -40,7 +40,7 @@ export function noteMissed(cloud: Cloud, saleId: string | null): void {
 export function noteTakenByTill(cloud: Cloud, sale: Sale, movementId: string, quantity: number): void {
   const id = packerId(cloud, sale);
   const taken = { ...asRecord(cloud.db.get('order_packers', id)?.taken), [movementId]: quantity };
-  save(cloud, 'order_packers', { id, sale_id: sale.id, user_id: cloud.userId, taken });
+  save(cloud, 'order_packers', { id, sale_id: sale.id, user_id: cloud.workerId, taken });
 }
 
 /** What this person took beyond what counts: of two who packed one order, that is what the first one took. */

@@ -33,22 +33,25 @@ const idOf = (saleId: string, userId: string | null): string => `${saleId}:${use
  * What the seller has handed over the counter left with its customer. The sale itself may still be on its way. Goods of a return
  * are what that says.
  */
-function isNothingToExplain(cloud: Cloud, movement: Movement): boolean {
+function isNothingToExplain(cloud: Cloud, movement: Movement, takerId: string | null): boolean {
   const { reference_id, reference_type } = movement;
   const sale = cloud.db.get('sales', reference_id);
   if (!sale) return reference_type === 'return' || !OF_SALE.includes(reference_type);
-  return isCalledOff(sale) || (sale.cashier_id === cloud.userId && isTakenHome(cloud, sale.id));
+  return isCalledOff(sale) || (sale.cashier_id === takerId && isTakenHome(cloud, sale.id));
 }
 
 /** Call when somebody's device has taken goods for a sale. */
 export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): void {
   const { reference_id: sale_id } = movement;
-  if (!sale_id || isNothingToExplain(cloud, movement)) return;
-  const [id, user_id] = [idOf(sale_id, cloud.userId), cloud.userId ?? ''];
+  // What was handed over the counter may leave once more in its seller's name.
+  const isSentAsSellers = cloud.senderId !== null && isTakenHome(cloud, sale_id);
+  const takerId = isSentAsSellers ? cloud.senderId : cloud.workerId;
+  if (!sale_id || isNothingToExplain(cloud, movement, takerId)) return;
+  const [id, user_id] = [idOf(sale_id, takerId), takerId ?? ''];
   // Whoever takes some more gets no more time.
   const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + EXPLAINED_WITHIN_MS);
   const [taken_at, may_pack] = [movement.created_at, mayPack ? 1 : 0];
-  const sent_by = cloud.senderId ?? undefined;
+  const sent_by = isSentAsSellers ? undefined : (cloud.senderId ?? undefined);
   save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, sent_by, due_at });
 }
 
@@ -75,7 +78,7 @@ export function batchGiverId(cloud: Cloud, { fulfillment_batch_id }: Sale): stri
 
 /** Call when somebody brings an order to "packed". If their till has taken nothing, it was told that the goods had left. */
 export function notePacked(cloud: Cloud, sale: Sale): void {
-  const packed_by = cloud.userId;
+  const packed_by = cloud.workerId;
   if (!packed_by || cloud.db.get('taken_for_orders', idOf(sale.id, packed_by))) return;
   const giverId = batchGiverId(cloud, sale);
   for (const taken of othersWhoTook(cloud, sale, packed_by))
@@ -87,7 +90,7 @@ export function notePacked(cloud: Cloud, sale: Sale): void {
  * colleague, who saw that the goods had left. Tells whether it does.
  */
 export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata }: JsonRecord): boolean {
-  const taken = cloud.db.get('taken_for_orders', idOf(String(id), cloud.userId));
+  const taken = cloud.db.get('taken_for_orders', idOf(String(id), cloud.workerId));
   const { stockCapturedAt } = asRecord(metadata);
   if (!taken?.packed_by || !stockCapturedAt || !isAtOrPast(firstText(fulfillment_status) ?? 'placed', 'packed'))
     return false;

@@ -271,7 +271,7 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
 
 /** On which visit its money came in, and so who has it: an order that a Sales Rep has booked may be paid at the counter. */
 function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transaction, paidAt: string): string | null {
-  const agent_user_id = cloud.userId;
+  const agent_user_id = cloud.workerId;
   if (!agent_user_id) return visit_id;
   const isOwn = cloud.db.get('agent_visits', visit_id)?.agent_user_id === agent_user_id;
   if (isOwn && goesOnVisits(cloud, store_id, agent_user_id)) return visit_id;
@@ -285,14 +285,14 @@ const byCashCents = (details: unknown): number => nonNegativeCents(asRecord(deta
 /** Call with the details of an order before and after a device has changed them. The terminal's slip shows it on that day. */
 export function withCardTime(cloud: Cloud, { id, metadata }: Transaction, after: JsonRecord): JsonRecord {
   if (byCardCents(after) <= byCardCents(metadata)) return after;
-  save(cloud, 'sale_tenders', { id, card_by: cloud.userId });
+  save(cloud, 'sale_tenders', { id, card_by: cloud.workerId });
   return { ...after, cardPaidAt: toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now()) };
 }
 
 /** Whoever takes the last of an order's money says how it came. A colleague could call it a card's, and keep the cash. */
 function withOwnCard(cloud: Cloud, saleId: string, details: unknown): JsonRecord {
   const by = cloud.db.get('sale_tenders', saleId)?.card_by;
-  return omit(asRecord(details), by && by !== cloud.userId ? ['card_paid_cents'] : []);
+  return omit(asRecord(details), by && by !== cloud.workerId ? ['card_paid_cents'] : []);
 }
 
 /** A till was paid for it at the door, while a wallet paid it. Once that is noted, it is a cash sale. */
@@ -331,7 +331,7 @@ export function notePaidAtDoor(
   // The charge that has paid a part of it would be free to pay for another sale.
   const ref = transaction.payment_ref ?? payment_ref;
   const source = withOwnCard(cloud, id, sale.source);
-  save(cloud, 'sale_tenders', { id, card_by: null, paid_by: cloud.userId });
+  save(cloud, 'sale_tenders', { id, card_by: null, paid_by: cloud.workerId });
   const paid = { id, payment_method: 'cash', payment_ref: ref, visit_id, metadata };
   save(cloud, 'transactions', paid, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash', source });

@@ -100,24 +100,24 @@ function firstAnswer(cloud: Cloud, caller: Actor, operation: Operation): JsonRec
 /** Whose customer it is, and whose goods a movement moves, the handler asks: without those the row may say nothing. */
 const JUDGED = ['customer_id', 'product_id'];
 
-function isOnVisit({ cloud, actor, entityType }: AuthoredOperation, row: JsonRecord): boolean {
+function isOnVisit({ cloud, actor, worker, entityType }: AuthoredOperation, row: JsonRecord): boolean {
   const [id, visitId] = [firstText(row.id), firstText(row.visit_id)];
   if (!visitId) return true;
-  if (!mayNameVisit(cloud, actor, visitId)) return false;
+  if (!mayNameVisit(cloud, actor, visitId, worker)) return false;
   const isHere = cloud.db.get('agent_visits', visitId) !== undefined;
   const is_payment = entityType === 'credit_transactions';
   if (!isHere && id && !isOnRecord(cloud, id))
-    awaitVisit(cloud, { id, visit_id: visitId, user_id: actor.userId, is_payment });
+    awaitVisit(cloud, { id, visit_id: visitId, user_id: worker.userId, is_payment });
   return isHere;
 }
 
 function withOwnLinks(authored: AuthoredOperation): AuthoredOperation {
-  const { cloud, actor } = authored;
+  const { cloud, actor, worker } = authored;
   const own = (row: JsonRecord, judged?: string[]) => {
     const deliveredOn = firstText(row.fulfillment_visit_id);
     const others = [
       ...(isOnVisit(authored, row) ? [] : ['visit_id']),
-      ...(!deliveredOn || mayNameVisit(cloud, actor, deliveredOn) ? [] : ['fulfillment_visit_id']),
+      ...(!deliveredOn || mayNameVisit(cloud, actor, deliveredOn, worker) ? [] : ['fulfillment_visit_id']),
     ];
     return withoutForeignLinks(cloud, actor.store, others.length > 0 ? omit(row, others) : row, judged);
   };
@@ -164,10 +164,12 @@ function judge(
   const author = actorFor(cloud, caller, operation, handler.isShared);
   const authored: AuthoredOperation = { ...operation, payload: withAssignee(operation), cloud, ...author };
   const needed = handler.right(authored);
-  if (needed && !mayDo(authored, needed) && operation.authorToken && isSentAgain(operation))
-    return judge(cloud, caller, { ...operation, authorToken: null, found: new Map() }, handler);
+  const asOwn = () =>
+    judge(cloud, caller, { ...operation, authorToken: null, queuedBy: null, found: new Map() }, handler);
+  if (needed && !mayDo(authored, needed) && operation.authorToken && isSentAgain(operation)) return asOwn();
   requireRight(authored, needed);
-  return { authored, needed };
+  // Nobody is said to have done what they may not.
+  return needed && !mayDo({ ...authored, actor: authored.worker }, needed) ? asOwn() : { authored, needed };
 }
 
 function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
@@ -217,10 +219,11 @@ const rowsOf = ({ payload }: Operation): JsonRecord[] => [payload, asRecord(payl
 /** Whatever it changes was changed by its author, at the time that it names. */
 function applyAsMade(prepared: Prepared): JsonRecord | undefined {
   const { authored, clashes, lost } = prepared;
-  const { cloud, actor } = authored;
+  const { cloud, actor, worker } = authored;
   const caller = cloud.userId;
   cloud.userId = actor.userId;
-  cloud.senderId = caller === actor.userId ? null : caller;
+  cloud.saidWorkerId = worker.userId;
+  cloud.senderId = caller === worker.userId ? null : caller;
   cloud.madeMsOf = (field) => madeMsOf(authored, field);
   try {
     noteSameAgain(authored);
@@ -230,6 +233,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
     return answer;
   } finally {
     cloud.userId = caller;
+    cloud.saidWorkerId = null;
     cloud.senderId = null;
     cloud.madeMsOf = null;
   }
@@ -315,7 +319,8 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   const userId = provenAuthorId(cloud, caller, operation) ?? caller.userId;
   if (!saved?.record_id || saved.record_id.startsWith(`${userId}:`)) return;
   const store = cloud.db.get('stores', namedOutletId(operation)) ?? caller.store;
-  const authored = { ...operation, cloud, actor: { ...caller, userId, store } };
+  const actor = { ...caller, userId, store };
+  const authored = { ...operation, cloud, actor, worker: actor };
   const ahead = findSentAhead(authored);
   if (!ahead) return;
   tellOfSentAhead(authored, ahead);

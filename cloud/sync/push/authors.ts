@@ -133,13 +133,13 @@ type Job = Pick<Actor, 'store' | 'member'> & { heldAt: ReturnType<typeof heldBy>
  * Whose work a new row is. A shared till sends what colleagues did, also without a proof of theirs where they signed in
  * offline. Where it names nobody, or somebody who was never on that till, it is its author's own.
  */
-export function workerOf({ cloud, actor }: AuthoredOperation, named: unknown): string {
-  const userId = firstText(named) ?? actor.userId;
-  if (userId === actor.userId || can(actor, 'sales:read_all')) return userId;
+export function workerOf({ cloud, actor, worker }: AuthoredOperation, named: unknown): string {
+  const userId = firstText(named) ?? worker.userId;
+  if (userId === worker.userId || userId === actor.userId || can(actor, 'sales:read_all')) return userId;
   const member = membershipOf(cloud, actor.store.id, userId);
   const mayBeBy =
     member && hasSignedInOn(cloud, cloud.deviceKey, userId, actor.store.id) && hasEverHadJob(cloud, member);
-  return mayBeBy ? userId : actor.userId;
+  return mayBeBy ? userId : worker.userId;
 }
 
 /** By the sender of each request, which asks for the same few with every row. No row changes who works where. */
@@ -171,17 +171,18 @@ function actorAt(userId: string, job: Job | undefined, atMs: number): Actor | un
 
 /**
  * Only somebody who works at the row's outlet now may send it there, be it a colleague's: the sender chooses `madeAt`.
- * A row without a proven author is the sender's own, who vouches for it. But what its author has sold there comes up with
- * them, wherever they work by now, and with any other outlet of the business.
+ * A row without a proven author is judged as the sender's own, who vouches for it. But what its author has sold there comes
+ * up with them, wherever they work by now, and with any other outlet of the business.
  */
 export function actorFor(
   cloud: Cloud,
   caller: Actor,
   operation: Operation,
   isShared = false,
-): Pick<AuthoredOperation, 'actor' | 'today'> {
+): Pick<AuthoredOperation, 'actor' | 'worker' | 'today'> {
   const namedId = namedOutletId(operation);
-  const author = authorOf(cloud, caller, operation, judgedMsOf(cloud, operation, namedId ?? caller.store.id));
+  const madeMs = judgedMsOf(cloud, operation, namedId ?? caller.store.id);
+  const author = authorOf(cloud, caller, operation, madeMs);
   const storeId = namedId ?? (isShared ? author?.storeId : null) ?? caller.store.id;
   const isNear = (id: string) => id === storeId || (isShared && isSameBusiness(cloud, id, storeId));
 
@@ -199,22 +200,28 @@ export function actorFor(
     const begunMs = member && begunMsOf(cloud, member, operation, atMs);
     return begunMs ? findActor(userId, [storeId], begunMs) : then;
   };
+  /** A till has no proof of who signed in without a network. Whoever is there once it has one sends what they all did. */
+  const saidWorker = ({ userId, store }: Actor) => {
+    const { queuedBy } = operation;
+    const isHere = queuedBy && queuedBy !== userId && hasSignedInOn(cloud, cloud.deviceKey, queuedBy, store.id);
+    return isHere && !author ? findActor(queuedBy, [store.id], madeMs) : undefined;
+  };
   const here = findActor(caller.userId, [storeId, caller.store.id], cloud.now());
   // The call has been let in by its own outlet alone.
   const isLetIn = here?.store.id === caller.store.id || (here && !denialOf(cloud, here, cloud.deviceKey));
   const sender = isLetIn ? here : undefined;
   const writer = author && writerOf(author);
-  if (sender && !writer) return { actor: sender };
+  if (sender && !writer) return { actor: sender, worker: saidWorker(sender) ?? sender };
   if (sender && writer) {
     const today = findActor(writer.userId, [writer.store.id], cloud.now());
     // Also for a manager who was a cashier for a moment: times are off by as much as the line was slow.
-    if (today && writer.rights.every((right) => can(today, right))) return { actor: today };
-    return { actor: writer, today };
+    if (today && writer.rights.every((right) => can(today, right))) return { actor: today, worker: today };
+    return { actor: writer, worker: writer, today };
   }
 
   const isFromHere =
     author?.userId === caller.userId || (holdsAnyRight(caller) && isSameBusiness(cloud, caller.store.id, storeId));
   if (writer && isFromHere && !isBlockedAt(cloud, storeId, cloud.deviceKey) && isOfOwnSale(cloud, writer, operation))
-    return { actor: writer };
+    return { actor: writer, worker: writer };
   throw waitFor('store_session_mismatch', 'This change belongs to another outlet. Sign in there to send it.');
 }

@@ -323,7 +323,7 @@ export const operation = note(
           made_after: note(maybe(time), "the cloud's time that the device had last heard of when the change was made"),
           clock_ahead_ms: note(maybe(integer), "by how much the device's clock ran ahead then, as it had measured"),
           clock_set_ms: note(maybe(integer), 'by how much it has been set forward since, as the device saw'),
-          queued_by_user_id: maybe(text),
+          queued_by_user_id: note(maybe(text), 'who made the change, where nothing proves that'),
           outbox_author_token: note(maybe(text), 'proves whose change it is'),
           retry_count: note(maybe(integer), 'how often it was refused'),
         };

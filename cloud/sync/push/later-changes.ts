@@ -166,7 +166,7 @@ function clashesIn(authored: AuthoredOperation, changed: Changed): Clash[] {
  * it. A removal stands, whichever came first. Call before the upload is applied.
  */
 export function findRemoved(authored: AuthoredOperation): Replaced[] {
-  const { cloud, actor, kind } = authored;
+  const { cloud, worker, kind } = authored;
   const rows = kind === 'create' ? [] : rowsOf(authored);
   const [changed] = rows;
   if (!changed) return [];
@@ -179,7 +179,7 @@ export function findRemoved(authored: AuthoredOperation): Replaced[] {
       return [...unheardChanges(authored, each)].flatMap(([field, change]) =>
         hadHeard(authored, each, change)
           ? []
-          : [{ table, field, lost: row, won, loser: change.user_id, winner: actor.userId }],
+          : [{ table, field, lost: row, won, loser: change.user_id, winner: worker.userId }],
       );
     });
   }
@@ -191,7 +191,7 @@ export function findRemoved(authored: AuthoredOperation): Replaced[] {
       .filter((field) => sent[field] !== row[field])
       .map((field) => {
         const lost = { ...row, [field]: sent[field] ?? null, deleted_at: null };
-        return { table, field, lost, won: { ...row, deleted_at }, loser: actor.userId, winner: removal.user_id };
+        return { table, field, lost, won: { ...row, deleted_at }, loser: worker.userId, winner: removal.user_id };
       });
   });
 }
@@ -258,9 +258,9 @@ export function withoutLostFields(authored: AuthoredOperation, clashes: Clash[])
 }
 
 /** Each clash has lost somebody a value: the sender, or whoever set the one that stood. */
-function replacedBy({ actor }: AuthoredOperation, { table, row, field, sent, change, isSentLater }: Clash): Replaced {
+function replacedBy({ worker }: AuthoredOperation, { table, row, field, sent, change, isSentLater }: Clash): Replaced {
   const sentRow = { ...row, [field]: sent };
-  const [theirs, senders] = [change.user_id, actor.userId];
+  const [theirs, senders] = [change.user_id, worker.userId];
   return isSentLater
     ? { table, field, lost: row, won: sentRow, loser: theirs, winner: senders }
     : { table, field, lost: sentRow, won: row, loser: senders, winner: theirs };
@@ -300,7 +300,7 @@ export function tellNotKept(
   lost: NotKept[],
 ): void {
   if (lost.length === 0) return;
-  const { cloud, actor } = authored;
+  const { cloud, actor, worker } = authored;
   const lines = lost.map((each) => {
     const { table, field } = each;
     const [theirs, yours] = [each.kept, each.sent].map((value) =>
@@ -310,9 +310,9 @@ export function tellNotKept(
     return `${what.charAt(0).toUpperCase()}${what.slice(1)}: ${theirs ?? 'theirs'}, not ${yours ?? 'yours'}`;
   });
   tellOverruled(cloud, actor.store.id, {
-    loser: actor.userId,
+    loser: worker.userId,
     // Whoever typed both, on two devices, hears of it too.
-    winner: created_by === actor.userId ? null : created_by,
+    winner: created_by === worker.userId ? null : created_by,
     subject: `${name} was in the customer book already`,
     body: `Two entries with one phone number are one customer now. What was there first counts:\n${[...new Set(lines)].join('\n')}`,
   });

@@ -79,10 +79,10 @@ function withFacts(row: JsonRecord): JsonRecord {
 /** Two people have ended the same cheque, each without knowing of the other. One that bounced has brought nothing. */
 function tellOfOtherEnd(authored: AuthoredOperation, known: LedgerRow, ends: { known: string; sent: string }): void {
   if (ends.known === ends.sent || !CLEARING_ENDS.includes(ends.known) || !CLEARING_ENDS.includes(ends.sent)) return;
-  const { cloud, actor } = authored;
+  const { cloud, actor, worker } = authored;
   const steps = asRecords(asRecord(known.cheque_details).status_history);
   const earlier = firstText(steps.findLast((step) => statusWord(step.status) === ends.known)?.by_user_id);
-  const [loser, winner] = ends.sent === 'bounced' ? [earlier, actor.userId] : [actor.userId, earlier];
+  const [loser, winner] = ends.sent === 'bounced' ? [earlier, worker.userId] : [worker.userId, earlier];
   const customer = cloud.db.get('customers', known.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(Math.abs(known.amount_cents), actor.store.currency_code);
   tellOverruled(cloud, actor.store.id, {
@@ -164,9 +164,9 @@ function withStepsSoFar(authored: AuthoredOperation, status: string, cameAt = ''
 const PAPER = ['cheque_number', 'amount_cents', 'bank_code', 'received_at', 'cheque_date', 'due_date'];
 
 /** Which piece of paper it is stays said. Its photo may come later, from whoever took it. */
-function paperOf({ actor }: AuthoredOperation, { recorded_by, cheque_details }: LedgerRow): JsonRecord {
+function paperOf({ worker }: AuthoredOperation, { recorded_by, cheque_details }: LedgerRow): JsonRecord {
   const details = asRecord(cheque_details);
-  const said = recorded_by === actor.userId ? PAPER : [...PAPER, 'photo_url'];
+  const said = recorded_by === worker.userId ? PAPER : [...PAPER, 'photo_url'];
   return pick(
     details,
     said.filter((name) => details[name]),

@@ -26,6 +26,8 @@ export interface Operation {
   /** How often the device has had it refused. */
   retryCount: number;
   authorToken: unknown;
+  /** Who made the change, as its device says. */
+  queuedBy: string | null;
   /** By how much the clock of its device runs ahead; below 0 where it is behind. */
   clockAheadMs: number;
   /** What has been found out of it, for its right is asked before it is applied. */
@@ -36,7 +38,9 @@ export interface Operation {
 export interface AuthoredOperation extends Operation {
   cloud: Cloud;
   actor: Actor;
-  /** The same person with what they may do today, where they have another job or other rights since. */
+  /** Who has made it. Where only the device says so, the actor has sent it, and it is judged by what the actor may do. */
+  worker: Actor;
+  /** The actor with what they may do today, where they have another job or other rights since. */
   today?: Actor;
 }
 
@@ -89,6 +93,7 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'found' | 'clockAheadM
     madeAfter: firstText(sent.made_after),
     retryCount: firstNumber(sent.retry_count) ?? 0,
     authorToken: sent.outbox_author_token,
+    queuedBy: firstText(sent.queued_by_user_id),
   };
 }
 

@@ -376,13 +376,13 @@ const STAGE_FIELDS = ['cashier_id', 'fulfillment_status', 'fulfillment_batch_id'
 const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_payment_status', 'expected_delivery_at'];
 
 /** Sales Reps see only their own orders. Of another one they give back no more of the delivery fee than they have taken. */
-function givesOthersFeeBack({ cloud, actor, payload }: AuthoredOperation, id: string): boolean {
+function givesOthersFeeBack({ cloud, actor, worker, payload }: AuthoredOperation, id: string): boolean {
   const sale = cloud.db.get('sales', id);
   if (!sale || sale.cashier_id === actor.userId) return false;
   const after = { ...sale, ...pick(payload, ['shipping_cents', 'delivery_payment_status']) };
-  const now = { at: null, by: actor.userId };
+  const now = { at: null, by: worker.userId };
   const { feesTaken = [] } = feesTakenSince(cloud.db.get('transactions', id)?.metadata, sale, after, now);
-  return sumBy(feesTaken, ({ by, cents }) => (by === actor.userId ? cents : 0)) < 0;
+  return sumBy(feesTaken, ({ by, cents }) => (by === worker.userId ? cents : 0)) < 0;
 }
 
 /** By what the row would change of the order. A payment only leaves a note on it. */
@@ -490,12 +490,12 @@ export const orders: EntityHandler = {
 export const order_cancellations: EntityHandler = {
   right: () => ['cancel orders', 'orders:cancel'],
   apply(authored) {
-    const { cloud, actor, payload, clockAheadMs } = authored;
+    const { cloud, actor, worker, payload, clockAheadMs } = authored;
     const at = timeHere(cloud, payload.cancelled_at, clockAheadMs);
     const sale = saleOf(authored);
     const backAt = noEarlierThanSent(cloud, authored, actor.store.id, at);
     const reason = firstText(payload.reason) ?? 'Cancelled';
-    const answer = cancelOrder(cloud, actor, sale, { reason, at, backAt });
+    const answer = cancelOrder(cloud, { ...actor, userId: worker.userId }, sale, { reason, at, backAt });
     tellOfChangedOrder(cloud, actor, sale);
     return answer;
   },

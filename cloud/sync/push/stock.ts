@@ -141,14 +141,14 @@ function saleWordOf(authored: AuthoredOperation): string {
 }
 
 const knownOf = (authored: AuthoredOperation): Movement | undefined =>
-  once(authored, 'known', ({ cloud, payload, actor }) =>
+  once(authored, 'known', ({ cloud, payload, worker }) =>
     knownMovement(cloud, {
       id: movementIdOf(authored),
       product_id: productIdOf(authored),
       reference_type: namesSale(authored) ? saleWordOf(authored) : undefined,
       reference_id: payload.reference_id,
       quantity_change: changeOf(authored),
-      adjusted_by: actor.userId,
+      adjusted_by: worker.userId,
       location_id: placeOf(authored).location.id,
     }),
   );
@@ -181,8 +181,8 @@ function findSaleOf(authored: AuthoredOperation): boolean | null {
 }
 
 /**
- * What a colleague has packed on a shared till without a network. Like the order itself it waits for them, or whoever sends it
- * would be asked where the goods are.
+ * What a colleague has packed on a shared till without a network. Like the order itself it waits for them, or they would be
+ * asked where the goods are.
  */
 function isPackedByColleague(authored: AuthoredOperation): boolean {
   const { cloud, actor, payload } = authored;
@@ -199,7 +199,7 @@ const SHIPPED = /^(transfer|consignment|isolation)/;
  * shelf is lost: the report of losses would not name it as a sale, or as a delivery below nothing.
  */
 function causeOf(authored: AuthoredOperation) {
-  const { payload, actor } = authored;
+  const { payload, worker } = authored;
   const adjusted_by = workerOf(authored, payload.adjusted_by);
   const reference_type = causedBy(authored) || undefined;
   const cause: JsonRecord = { ...pick(payload, ['reference_id']), reference_type, adjusted_by };
@@ -208,12 +208,12 @@ function causeOf(authored: AuthoredOperation) {
     const word = saleWordOf(authored);
     // Tills name who had sold the goods. It is for whoever voids the sale to say where they are now.
     const isVoid = word === 'void' && changeOf(authored) > 0;
-    return { ...cause, ...(isVoid && { adjusted_by: actor.userId }), reference_type: word, adjustment_type };
+    return { ...cause, ...(isVoid && { adjusted_by: worker.userId }), reference_type: word, adjustment_type };
   }
   const isOwn = (word: unknown) => !OF_SALE.includes(String(word)) && !SHIPPED.test(String(word));
   return {
     ...(isOwn(cause.reference_type) && cause),
-    adjusted_by: actor.userId,
+    adjusted_by: worker.userId,
     adjustment_type:
       isOwn(adjustment_type) && (changeOf(authored) >= 0 || LOSSES.includes(adjustment_type))
         ? adjustment_type
@@ -223,9 +223,9 @@ function causeOf(authored: AuthoredOperation) {
 
 /** A Sales Rep hands over what colleagues have booked for the customer, too, out of their own van. */
 function isAtCustomer(authored: AuthoredOperation, { id, store_id, customer_id }: Row<'sales'>): boolean {
-  const { cloud, actor, payload } = authored;
+  const { cloud, worker, payload } = authored;
   const { timestamp } = withTimesHere(authored, payload, ['timestamp']);
-  const customer = { store_id, customer_id, agent_user_id: actor.userId };
+  const customer = { store_id, customer_id, agent_user_id: worker.userId };
   return (
     !isTakenHome(cloud, id) &&
     mayDo(authored, FULFIL) &&
@@ -238,7 +238,7 @@ function isAtCustomer(authored: AuthoredOperation, { id, store_id, customer_id }
  * changed hands since. What comes back goes to where it was taken from, or to the floor: elsewhere nobody would look for it.
  */
 function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_user_id }: Location): boolean {
-  const { cloud, actor, payload } = authored;
+  const { cloud, worker, payload } = authored;
   if (mayDo(authored, BY_HAND)) return true;
   const saleId = returnedSaleOf(authored) ?? firstText(payload.reference_id);
   const hasMoved = (cause: Filter<'inventory_adjustments'>) =>
@@ -247,11 +247,11 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
   if (location_type === 'isolation') return returnedSaleOf(authored) !== null;
   if (location_type !== 'agent_bag') return true;
   const sale = cloud.db.get('sales', saleId);
-  const sellerId = sale?.cashier_id ?? actor.userId;
+  const sellerId = sale?.cashier_id ?? worker.userId;
   // Whoever had booked it may have lost it to a colleague since.
   const bookedBy = cloud.db.get('agent_visits', sale?.visit_id)?.agent_user_id;
   const isSellers = [sellerId, bookedBy].includes(assigned_user_id ?? '');
-  const isOwn = assigned_user_id === actor.userId;
+  const isOwn = assigned_user_id === worker.userId;
   if (isOwn && sale && changeOf(authored) < 0 && isAtCustomer(authored, sale)) return true;
   if (sale && droveThen(cloud, id, sellerId, sale.created_at)) return true;
   return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: sellerId } : { reference_id: saleId });
@@ -276,7 +276,7 @@ function undoneAt(authored: AuthoredOperation): string {
  * after they came back.
  */
 function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | undefined): string {
-  const { cloud, actor, payload, clockAheadMs } = authored;
+  const { cloud, actor, worker, payload, clockAheadMs } = authored;
   const at = timeHere(cloud, time, clockAheadMs);
   const change = known?.quantity_change ?? changeOf(authored);
   if (change === 0 || isOfSale(authored) === false) return at;
@@ -310,7 +310,7 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   if (isOfOrder && saleWordOf(authored) === 'sale' && wasMissing()) return leftAt;
   // Only who has packed an order, or may undo it, knows that some of it was back before.
   const hasTaken = () =>
-    cloud.db.find('inventory_adjustments', { reference_id, adjusted_by: actor.userId }) !== undefined;
+    cloud.db.find('inventory_adjustments', { reference_id, adjusted_by: worker.userId }) !== undefined;
   if (isOfOrder && !known && !mayDo(authored, VOID) && !hasTaken()) return cloud.nowIso();
   // What was rung up by mistake lay there all along, if somebody has counted it since.
   const isVoid = returnedId === null && saleWordOf(authored) === 'void';

@@ -227,15 +227,17 @@ const TRADE = ['transactions', 'credit_transactions'];
 
 /** By whom and how much it was as well: anybody can send more under an id that is refused, which is other news. */
 function gatherKeptOut(
-  { cloud, actor }: AuthoredOperation,
+  { cloud, actor, worker }: AuthoredOperation,
   kind: string,
   id: string,
   amount: number | null,
   said: { at: string; words: string },
 ): void {
-  const { userId: user_id, store } = actor;
+  const { store } = actor;
+  const user_id = worker.userId;
+  const words = user_id === actor.userId ? said.words : `${said.words}, says ${displayName(cloud, actor.userId)}`;
   const record_id = [store.id, kind, user_id, amount, id].join(':');
-  gather(cloud, { kind: 'kept_out', record_id, store_id: store.id, user_id, ...said });
+  gather(cloud, { kind: 'kept_out', record_id, store_id: store.id, user_id, ...said, words });
 }
 
 /**
@@ -311,15 +313,15 @@ export function tellOfKeptOut(cloud: Cloud, { store, by, news }: Gathered): void
  * its goods are back on record, but lie packed, or its customer has them. Who cancels a packed order knows of those.
  */
 export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
-  const { cloud, actor, payload, madeAt, clockAheadMs } = authored;
+  const { cloud, actor, worker, payload, madeAt, clockAheadMs } = authored;
   const order = cloud.db.get('sales', saleIdOf(authored));
   if (!order || !isCalledOff(order)) return;
   const stage = knownStage(firstText(payload.fulfillment_status)) ?? 'placed';
   const wasPacked = Boolean(asRecord(cloud.db.get('transactions', order.id)?.metadata).stockCapturedAt);
   if (!DELIVERED.includes(stage) && (wasPacked || !isAtOrPast(stage, 'packed'))) return;
-  explainTaken(cloud, order.id, actor.userId);
+  explainTaken(cloud, order.id, worker.userId);
   const what = `called off, ${formatCurrency(order.total_cents, actor.store.currency_code)}`;
-  tellInVain(cloud, order, { by: actor.userId, at: timeHere(cloud, madeAt, clockAheadMs), what });
+  tellInVain(cloud, order, { by: worker.userId, at: timeHere(cloud, madeAt, clockAheadMs), what });
 }
 
 /**
@@ -363,22 +365,24 @@ function writerOf({ cloud, actor, authorToken, id }: AuthoredOperation, caller: 
  * owner's, of which nobody else reads, and of others all but what comes every day. Of their sales without a proof they read each.
  */
 export function tellAuthor(authored: AuthoredOperation, caller: Actor, needed: NeededRight | null): void {
-  const { cloud, actor } = authored;
-  const writer = writerOf(authored, caller);
-  if (actor.userId === writer.userId) return;
+  const { cloud, actor, worker } = authored;
+  const writer = worker === actor ? writerOf(authored, caller) : caller;
+  if (worker.userId === writer.userId) return;
   const { cashier_id, recorded_by } = sentRowOf(authored);
-  const isUnproven = writer !== caller && [cashier_id, recorded_by].includes(actor.userId);
+  const isUnproven = writer !== caller && [cashier_id, recorded_by].includes(worker.userId);
   const isKnown =
-    isReadAbout(cloud, actor.store.id, actor.userId) && !isUnproven && !isMadeInAbsence(cloud, caller, authored);
+    isReadAbout(cloud, actor.store.id, worker.userId) && !isUnproven && !isMadeInAbsence(cloud, caller, authored);
   if (isKnown && isEveryday(authored, writer, needed)) return;
-  tellAsTheirs({ ...authored, actor: { ...writer, store: actor.store } }, actor.userId);
+  tellAsTheirs({ ...authored, actor: { ...writer, store: actor.store } }, worker.userId);
 }
 
 function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
-  const { cloud, actor } = authored;
+  const { cloud, actor, found } = authored;
   const work = savedWorkOf(authored);
   const seller = membershipOf(cloud, actor.store.id, sellerId);
-  if (!work || !seller) return;
+  const told = `told ${sellerId}`;
+  if (!work || !seller || found.has(told)) return;
+  found.set(told, true);
   const name = displayName(cloud, actor.userId);
   // No message reaches somebody who has left.
   if (seller.status !== 'active') {

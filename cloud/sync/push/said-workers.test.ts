@@ -1,0 +1,109 @@
+// Colleagues who signed in on one till without a network have no proof of what they did there. Whoever is there once it has one
+// sends it all, and the till says whose each row is.
+
+import { expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
+import { ago, areTaken, cashier, cloud, manager, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { AKUA, AT_DOOR, change, LATER, ledgerRow, movement, ofSale, sale } from '../../testing/operations.ts';
+
+type Person = keyof typeof DEMO_PEOPLE;
+
+/** Made by one of them now, and sent by another an hour later. `isThere`: whether that one has ever signed in there. */
+async function send(sender: Person, worker: Person, rows: PushedOperation[], isThere = true): Promise<boolean[]> {
+  const { deviceId } = await cloud.signIn(isThere ? worker : sender);
+  const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: DEMO_PEOPLE[worker].id };
+  await cloud.advanceClock(HOUR_MS);
+  const till = await cloud.signIn(sender, 'adum', deviceId);
+  return areTaken(till, ...rows.map((row) => ({ ...row, ...made })));
+}
+
+const toldOf = async (person: 'akosua' | 'yaw') =>
+  (await readBy({ akosua: cashier, yaw: rep }[person], 'named_sales')).join().match(/₵[\d.,]+/g) ?? [];
+
+const WHO_HAS_IT = [
+  ['akosua', 'akosua'],
+  ['akosua', 'yaw'],
+  ['yaw', 'yaw'],
+  ['yaw', 'akosua'],
+] as const;
+
+test.each(WHO_HAS_IT)('what %s was paid at the door is with them, though %s sends it', async (taker, sender) => {
+  const booked = { ...AT_DOOR, visit_id: 'visit' };
+  await rep.push(visit('visit'), sale('order', 5, booked));
+  const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  await manager.push(packed, ofSale('order', -5));
+  const metadata = { ...AT_DOOR.metadata, cash_paid_cents: 16_000 };
+  const paid = { ...sale('order', 5, { ...booked, payment_status: 'completed', metadata }), operation: 'update' };
+  expect(await send(sender, taker, [paid])).toEqual([true]);
+  await pass(24);
+  await manager.push();
+  const moved = cloud.cloud.db.all("SELECT place, cents FROM money_movements WHERE sale_id = 'order'");
+  expect(moved).toEqual([expect.objectContaining({ place: taker === 'yaw' ? 'rep' : 'drawer', cents: 16_000 })]);
+  expect(await toldOf(taker)).toEqual(taker === sender ? [] : ['₵160.00']);
+});
+
+test.each(WHO_HAS_IT)(
+  'what a customer has paid %s off their debt is with them, though %s sends it',
+  async (taker, sender) => {
+    await rep.push(visit('visit'));
+    const paid = ledgerRow('payment', -5000, { id: 'paid', ...(taker === 'yaw' && { visit_id: 'visit' }) });
+    expect(await send(sender, taker, [paid])).toEqual([true]);
+    const { recorded_by, visit_id } = await cloud.row('credit_transactions', 'paid');
+    expect([recorded_by, visit_id]).toEqual([DEMO_PEOPLE[taker].id, taker === 'yaw' ? 'visit' : null]);
+    expect(await toldOf(taker)).toEqual(taker === sender ? [] : ['₵50.00']);
+  },
+);
+
+test.each([
+  ['of the colleague who wrote them off', 'abena', 'kwabena', true, 'kwabena'],
+  ['of their sender, as the colleague may write off nothing', 'abena', 'akosua', true, 'abena'],
+  ['of their sender, as the colleague was never on that till', 'abena', 'kwabena', false, 'abena'],
+  ['not taken from somebody who may write off nothing, whoever they name', 'akosua', 'kwabena', true, null],
+] as const)('torn goods are %s', async (_, sender, worker, isThere, by) => {
+  const torn = movement(-2, { adjustment_id: 'torn', adjustment_type: 'damage' });
+  expect(await send(sender, worker, [torn], isThere)).toEqual([by !== null]);
+  const adjusted = await cloud.rows('inventory_adjustments', { id: 'torn' });
+  expect(adjusted.map(({ adjusted_by }) => adjusted_by)).toEqual(by ? [DEMO_PEOPLE[by].id] : []);
+});
+
+test('whoever has packed an order is asked for its goods, and it is told who has sent that', async () => {
+  await manager.push(sale('order', 5, { ...LATER, ...AKUA }));
+  await send('kwabena', 'yaw', [ofSale('order', -5)]);
+  await pass(80);
+  await manager.push();
+  const asked = /^Yaw Darko's phone .* order #ORDER, 5 × Perfumed rice 1 kg, says Kwabena Owusu$/s;
+  expect(await readBy(manager, 'taken_for_orders')).toEqual([expect.stringMatching(asked)]);
+});
+
+test.each(['without a proof', 'with a copy of their proof'])(
+  'goods that a colleague takes for a sale in the name of its seller, %s, are asked for, and those of the seller count',
+  async (how) => {
+    const before = await stock();
+    await rep.push(sale('sold', 5));
+    const { deviceId, succeed } = await cloud.signIn('yaw');
+    const { outbox_author_token } = await succeed('POST', '/sync/schema-handshake', {});
+    const named = how === 'without a proof' ? { queued_by_user_id: rep.userId } : { outbox_author_token };
+    const shared = await cloud.signIn('akosua', 'adum', deviceId);
+    expect(await areTaken(shared, { ...ofSale('sold', -5), ...named })).toEqual([true]);
+    expect(await areTaken(rep, ofSale('sold', -5))).toEqual([true]);
+    expect(await stock()).toBe(before - 10);
+    await pass(80);
+    await manager.push();
+    expect(await readBy(manager, 'taken_for_orders')).toEqual([
+      expect.stringMatching(/^Akosua Mensah's phone .*#SOLD/s),
+    ]);
+  },
+);
+
+test('cash that can not be saved is asked of whoever took it, and it is told who has sent that', async () => {
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  const paid = (cents: number) => ledgerRow('payment', -cents, { id: 'paid', transaction_id: 'order' });
+  await manager.push(paid(1));
+  expect(await send('akosua', 'yaw', [paid(16_000)])).toEqual([false]);
+  await pass(24);
+  await manager.push();
+  const asked = /Ask Yaw Darko .* payment of ₵160.00 from Akua Donkor, says Akosua Mensah$/s;
+  expect(await readBy(manager, 'kept_out')).toEqual([expect.stringMatching(asked)]);
+});
