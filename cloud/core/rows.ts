@@ -181,13 +181,17 @@ export function moveAside<T extends TableName>(
   row: Row<T> & { id: string },
   id = newSyncUuid(),
 ): string {
+  const heard = cloud.db.number(`SELECT rowid FROM ${table} WHERE id = ?`, row.id);
   create(cloud, table, { ...row, id } as Patch<T>);
   remove(cloud, table, { id: row.id } as Filter<T>);
   const left = cloud.db.byKey(table, [row.id]) as StoredRow | undefined;
-  if (!left) return id;
-  cloud.logChanges();
-  if (left.version) save(cloud, 'left_ids', { id: placeOf(table, row.id), last_version: Number(left.version) });
-  cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
+  if (left) {
+    cloud.logChanges();
+    if (left.version) save(cloud, 'left_ids', { id: placeOf(table, row.id), last_version: Number(left.version) });
+    cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
+  }
+  // It is no newer for that to whoever asks what was heard first.
+  cloud.db.run(`UPDATE ${table} SET rowid = ? WHERE id = ?`, heard, id);
   return id;
 }
 

@@ -15,7 +15,7 @@ import { save } from '../core/rows.ts';
 import { entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
-import { moveStock, wereCounted } from '../stock/movements.ts';
+import { countedSince, moveStock } from '../stock/movements.ts';
 import { mayHaveAccount } from './account-debts.ts';
 import { hasShortPickDecision } from './lines.ts';
 import { notePaidTwice } from './paid-twice.ts';
@@ -88,7 +88,7 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: stri
     const shelf = requireLocation(cloud, actor.store, location_id);
     // Packed goods may still have stood there as somebody counted.
     const ofThem = { product_id, quantity: 0 - change, since: left_at };
-    const wasAway = wasPacked && left_at < cancelledAt && !wereCounted(cloud, shelf, ofThem);
+    const backAt = wasPacked && left_at < cancelledAt ? (countedSince(cloud, shelf, ofThem) ?? cancelledAt) : left_at;
     moveStock(cloud, shelf, {
       product_id,
       location_id,
@@ -98,7 +98,7 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: stri
       adjusted_by: actor.userId,
       reference_type: 'void',
       reference_id: sale.id,
-      created_at: wasAway ? cancelledAt : left_at,
+      created_at: backAt,
     });
   }
 }

@@ -1,6 +1,6 @@
 // Whoever counts has seen what had left for an order by then, and what was back. Nothing that is said of it later changes that.
 
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock, visit } from '#tests/adum.ts';
@@ -29,6 +29,13 @@ async function count(found: number): Promise<string> {
   const metadata = { counted_quantity: found, counted_at: ago(0) };
   await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
   return before;
+}
+
+/** What lies there is what the record says, so the manager types nothing. */
+async function leaveLine(): Promise<void> {
+  await pass(1);
+  const [reference_id, metadata] = [crypto.randomUUID(), { open_ms: 60_000 }];
+  await manager.push(movement(0, { reference_type: 'count', reference_id, metadata, quantity_after: undefined }));
 }
 
 /** A cashier's, each from another phone. */
@@ -214,45 +221,37 @@ test('an order that two tills have voided was back with the first of them, which
   expect(await stock()).toBe(held);
 });
 
-test.each<[string, 'POST' | 'PATCH', string, JsonRecord]>([
-  ['whose customer calls off', 'POST', 'cancel', { reason: 'Changed their mind' }],
-  [
-    'of which none are found',
-    'POST',
-    'short-pick',
-    { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }] },
-  ],
-  [
-    'of which one is left',
-    'PATCH',
-    'booking',
-    { customer_confirmed: true, items: [{ id: 'order-line', quantity: 1 }] },
-  ],
-])(
-  'goods that left for an order that nobody has packed, and %s, are missing where a count has missed them',
-  async (_, method, call, form) => {
+describe.each([
+  ['has missed them', (there: number) => count(there)],
+  ['was left at a record without them', () => leaveLine()],
+])('goods that left for an order that nobody has packed are missing where a count %s', (_, countWithout) => {
+  test.each<[string, 'POST' | 'PATCH', string, JsonRecord]>([
+    ['its customer calls it off', 'POST', 'cancel', { reason: 'Changed their mind' }],
+    ['none are found', 'POST', 'short-pick', { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }] }],
+    ['one is left of it', 'PATCH', 'booking', { customer_confirmed: true, items: [{ id: 'order-line', quantity: 1 }] }],
+  ])('and %s', async (_, method, call, form) => {
     const there = (await stock()) - 50;
     await rep.push(visit('visit'), sale('order', 60, { ...LATER, ...AKUA, visit_id: 'visit' }), ofSale('order', -50));
-    await count(there);
+    await countWithout(there);
     // However little leaves after that.
     await rep.push(ofSale('order', -1));
     await rep.succeed(method, `/orders/order/${call}`, form);
     await pass(1);
     await cashier.push();
     expect(await stock()).toBe(there);
-  },
-);
+  });
 
-test('whoever puts back what had left for an order that nobody has packed was missed by the count in between, too', async () => {
-  const there = (await stock()) - 50;
-  await rep.push(visit('visit'), sale('order', 51, { ...LATER, ...AKUA, visit_id: 'visit' }));
-  const items = [{ id: 'order-line', quantity: 50 }];
-  await rep.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
-  await rep.push(ofSale('order', -50));
-  await count(there);
-  await rep.push(ofSale('order', 50));
-  await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
-  expect(await stock()).toBe(there);
+  test('and whoever took them puts them back', async () => {
+    const there = (await stock()) - 50;
+    await rep.push(visit('visit'), sale('order', 51, { ...LATER, ...AKUA, visit_id: 'visit' }));
+    const items = [{ id: 'order-line', quantity: 50 }];
+    await rep.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+    await rep.push(ofSale('order', -50));
+    await countWithout(there);
+    await rep.push(ofSale('order', 50));
+    await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    expect(await stock()).toBe(there);
+  });
 });
 
 test('goods of a return that never comes leave again as they came in, so a count stays right', async () => {

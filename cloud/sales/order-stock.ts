@@ -9,13 +9,13 @@ import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { floorId } from '../stock/locations.ts';
 import {
+  countedSince,
   isPutRight,
   knownMovement,
   type Movement,
   moveStock,
   type NewMovement,
   PUT_RIGHT,
-  wereCounted,
 } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, orderedLinesOf } from './lines.ts';
@@ -198,7 +198,7 @@ function backOnShelf(cloud: Cloud, back: Moved, here: OnShelf[], { hasNeverLeft,
   const [since, shelf] = [leftAtOf(said), cloud.db.get('inventory_locations', back.location)];
   if (!said || !since || !shelf) return [back];
   const ofThem = { product_id: said.product_id, quantity: 0 - said.quantity_change, since };
-  return [wereCounted(cloud, shelf, ofThem) ? { ...back, created_at: since } : back];
+  return [countedSince(cloud, shelf, ofThem) ? { ...back, created_at: since } : back];
 }
 
 /**

@@ -33,6 +33,7 @@ import {
   ledgerRow,
   movement,
   ofSale,
+  operation,
   RICE,
   returnOf,
   sale,
@@ -1013,6 +1014,48 @@ describe('rows named after others', () => {
       expect(await stock()).toBe(found);
     },
   );
+});
+
+describe.each([
+  ['types what there is', (there: number) => count('his', there)],
+  ['leaves his line at the record', () => ofCount('his', 0, { metadata: { open_ms: 60_000 } })],
+])('of goods that were off the record while the manager counts, and %s', (_, his) => {
+  test.each([
+    ['she counts fewer', 'she types that anew', [50]],
+    ['a rep takes them', 'it is called off', [50]],
+    ['a rep takes them', 'she finds them, it is called off', [50]],
+    ['a rep takes them', 'she had found them before, it is called off', [50]],
+    ['a rep takes them under the id of a later movement', 'that comes, it is called off', [50]],
+    ['he packs them', 'it is called off', []],
+    ['he packs them', 'she finds them, it is called off', []],
+  ])('those are lost that nobody had packed: %s, he counts, %s', async (before, after, missed) => {
+    let keeper = await signInKeeper();
+    const held = await stock();
+    const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+    const later = { adjustment_id: packedLineId('later', 'later-line') };
+    const steps: Record<string, () => Promise<unknown>> = {
+      'she counts fewer': () => keeper.push(count('hers', held - 50)),
+      'she types that anew': () => keeper.push(count('hers', held)),
+      'she finds them': () => keeper.push(count('found', held)),
+      'she had found them before': () => keeper.push(count('found', held, ago(0.3))),
+      'a rep takes them': () => rep.push(ofSale('order', -50)),
+      'a rep takes them under the id of a later movement': () => rep.push(ofSale('order', -50, later)),
+      'that comes': () => rep.push(sale('later', 1, { ...AT_DOOR, ...AKUA }), ofSale('later', -1, later)),
+      'he packs them': () => manager.push(ofSale('order', -50), packed),
+      'it is called off': () =>
+        manager.push(operation('order_cancellations', { sale_id: 'order', reason: 'Not needed' })),
+    };
+    await cashier.push(sale('order', 50, { ...AT_DOOR, ...AKUA }));
+    await steps[before]?.();
+    await pass(0.2);
+    await manager.push(his(held - 50));
+    for (const step of after.split(', ')) {
+      await pass(0.2);
+      keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+      await steps[step]?.();
+    }
+    expect(await lost()).toEqual(missed);
+  });
 });
 
 describe('a count on and on', () => {

@@ -102,6 +102,16 @@ function newestCount(cloud: Cloud, location_id: string, product_id: string): Cou
   return count && movement && { ...movement, found: count.quantity, heardAt: count.heard_at };
 }
 
+const COUNTED_SINCE = `SELECT *, min(created_at) AS created_at, total(quantity_change) AS found FROM inventory_adjustments
+  WHERE reference_type = 'count' AND product_id = ? AND store_id = ? AND COALESCE(location_id, ?) = ? AND created_at >= ?
+  GROUP BY reference_id ORDER BY created_at, rowid`;
+
+/** Each with what it has found more than was on record, also those whose line was left at that. */
+function countsSince(cloud: Cloud, location: Location, productId: string, since: string): Count[] {
+  const store_id = balanceStoreId(cloud, location);
+  return cloud.db.all<Count>(COUNTED_SINCE, productId, store_id, floorId(store_id), location.id, since);
+}
+
 /** What is typed anew soon after is one change with its count, while nobody else has counted. */
 const TYPED_ANEW_WITHIN_MS = HOUR_MS;
 
@@ -112,6 +122,8 @@ function isOtherCount(cloud: Cloud, location: Location, movement: MovementCause,
   if (same.length === 0) return false;
   const last = newestCount(cloud, location.id, product_id);
   if (last?.reference_id !== countId || last.adjusted_by !== (movement.adjusted_by ?? null)) return true;
+  const [since = ''] = same.map((row) => row.created_at).sort();
+  if (countsSince(cloud, location, product_id, since).some((count) => count.reference_id !== countId)) return true;
   const madeMs = parseTimeMs(movement.created_at) ?? cloud.now();
   // Nobody can prove when a device without a network has typed something, and others have seen the count by then.
   if (cloud.now() > (parseTimeMs(last.heardAt) ?? Infinity) + 2 * TYPED_ANEW_WITHIN_MS) return true;
@@ -149,18 +161,17 @@ export function stockBefore(cloud: Cloud, location: Location, productId: string,
 }
 
 /**
- * Just so many more than were on record have been counted there since: they had never left. Where counts have found anything else
- * besides, nobody can say.
+ * Since when a count has found them: just so many more than were on record have been counted there, so they had never left. Where counts
+ * have found anything else besides, nobody can say.
  */
-export function wereCounted(
+export function countedSince(
   cloud: Cloud,
   location: Location,
   { product_id, quantity, since }: { product_id: string; quantity: number; since: string },
-): boolean {
-  const storeId = balanceStoreId(cloud, location);
-  const sql = `${MOVED_SINCE} AND reference_type = 'count'`;
-  const found = cloud.db.number(sql, product_id, storeId, floorId(storeId), location.id, since);
-  return found > 0 && withoutDust(found - quantity) === 0;
+): string | undefined {
+  const later = countsSince(cloud, location, product_id, since).filter(({ created_at }) => created_at > since);
+  const isFound = withoutDust(sumBy(later, ({ found }) => found) - quantity) === 0;
+  return isFound ? later.find(({ found }) => found > 0)?.created_at : undefined;
 }
 
 /** Why goods of a sale were put right here. */
@@ -170,16 +181,27 @@ export const PUT_RIGHT = { calledOff: 'Order called off', changed: 'Order change
 export const isPutRight = ({ reason, adjusted_by }: Movement): boolean =>
   adjusted_by === null && Object.values(PUT_RIGHT).includes(reason ?? '');
 
-/** Each with what it has found more than was on record. */
-const COUNTED_SINCE = `SELECT *, min(created_at) AS created_at, total(quantity_change) AS found FROM inventory_adjustments
-  WHERE reference_type = 'count' AND product_id = ? AND store_id = ? AND COALESCE(location_id, ?) = ? AND created_at >= ?
-  GROUP BY reference_id ORDER BY created_at, rowid`;
-
 /** By how much the place holds fewer than a count has found, with what has moved there since. */
-function offFrom(cloud: Cloud, location: Location, { product_id, created_at, found }: Count): number {
+function offFrom(
+  cloud: Cloud,
+  location: Location,
+  { product_id, created_at, found }: Pick<Count, 'product_id' | 'created_at' | 'found'>,
+): number {
   const store_id = balanceStoreId(cloud, location);
   const since = cloud.db.number(MOVED_SINCE, product_id, store_id, floorId(store_id), location.id, created_at);
   return withoutDust(found + since - stockAt(cloud, location, product_id));
+}
+
+/** Whoever has counted last, and has left their line at the record, is held to that as if they had typed it. */
+function typeLeftLine(cloud: Cloud, location: Location, product_id: string, since: string): void {
+  const [typed, line] = [
+    newestCount(cloud, location.id, product_id),
+    countsSince(cloud, location, product_id, since).at(-1),
+  ];
+  if (!line || (typed && typed.created_at >= line.created_at)) return;
+  const quantity = 0 - offFrom(cloud, location, { ...line, found: 0 });
+  const count = { movement_id: line.id, quantity, heard_at: line.created_at };
+  save(cloud, 'stock_counts', { location_id: location.id, product_id, ...count });
 }
 
 /** It bears the time of the count, so the next ones have seen it too, and says no more than that of what lay there. */
@@ -204,9 +226,7 @@ function holdToCount(cloud: Cloud, location: Location, count: Count, movedAt: st
   if (older) correctCount(cloud, location, older, offFrom(cloud, location, older));
   let left = offFrom(cloud, location, count);
   if (left === 0) return;
-  const store_id = balanceStoreId(cloud, location);
-  const counts = cloud.db
-    .all<Count>(COUNTED_SINCE, product_id, store_id, floorId(store_id), location.id, movedAt)
+  const counts = countsSince(cloud, location, product_id, movedAt)
     .filter(({ reference_id }) => reference_id !== older?.reference_id)
     // Of two counts of one time, the first that was heard stands as an earlier one would.
     .filter(({ reference_id }) => movedAt < count.created_at || reference_id === count.reference_id);
@@ -216,6 +236,31 @@ function holdToCount(cloud: Cloud, location: Location, count: Count, movedAt: st
     left = withoutDust(left - explained);
   }
   correctCount(cloud, location, counts[0] ?? count, left);
+}
+
+/** Who has counted first since goods had left, and was heard after that. */
+const COUNTED_WITHOUT = `SELECT seen.* FROM inventory_adjustments taken JOIN inventory_adjustments seen
+    ON seen.product_id = taken.product_id AND seen.store_id = taken.store_id AND COALESCE(seen.location_id, @floor) = @place
+    AND seen.reference_type = 'count' AND seen.created_at >= taken.created_at
+  WHERE taken.reference_id = @reference_id AND taken.product_id = @product_id AND taken.store_id = @store_id
+    AND COALESCE(taken.location_id, @floor) = @place AND taken.created_at = @created_at AND taken.quantity_change < 0
+    AND NOT EXISTS (SELECT 1 FROM inventory_adjustments heard
+      WHERE heard.reference_id = seen.reference_id AND heard.product_id = seen.product_id AND heard.rowid < taken.rowid)
+  ORDER BY seen.created_at, seen.rowid LIMIT 1`;
+
+/**
+ * What comes back at the very time at which it had left was there all along. So the first who has counted without it has missed it,
+ * whatever others have found since.
+ */
+function missNeverTaken(cloud: Cloud, location: Location, back: Movement): void {
+  const { product_id, store_id, reference_id, quantity_change, created_at } = back;
+  if (quantity_change <= 0 || !OF_SALE.includes(back.reference_type)) return;
+  const goods = { product_id, store_id, reference_id, created_at };
+  const places = { floor: floorId(String(store_id)), place: location.id };
+  const seen = cloud.db.first<Movement>(COUNTED_WITHOUT, { ...goods, ...places });
+  if (!seen) return;
+  correctCount(cloud, location, seen, -quantity_change);
+  typeLeftLine(cloud, location, product_id, created_at);
 }
 
 /**
@@ -385,11 +430,16 @@ export function moveStock(cloud: Cloud, location: Location, { counted, openMs, .
   const isOthers = named !== null && isByHand({ reference_type }) && hasShippedGoods(cloud, named);
   const isOther = reference_type === 'count' && isOtherCount(cloud, location, movement, named);
   const reference_id = isOthers || isOther ? ownName() : named;
+  const lay = { product_id: movement.product_id, created_at: firstText(movement.created_at) ?? cloud.nowIso() };
+  // An older count that finds more would put back what a colleague has seen to be gone.
+  if (counted !== undefined && offFrom(cloud, location, { ...lay, found: counted }) > 0)
+    typeLeftLine(cloud, location, lay.product_id, lay.created_at);
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   if (openMs !== undefined && reference_type === 'count' && counted === undefined)
     save(cloud, 'untyped_counts', { movement_id: id, since: timeHere(cloud, created_at, openMs) });
   noteComeTooLate(cloud, balanceStoreId(cloud, location), moved);
+  missNeverTaken(cloud, location, moved);
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {
     const heard_at = (count?.reference_id === reference_id && count?.heardAt) || cloud.nowIso();

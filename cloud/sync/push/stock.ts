@@ -28,13 +28,13 @@ import { isTakenHome } from '../../sales/transactions.ts';
 import { droveThen, floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import {
   balanceAt,
+  countedSince,
   isLegacyOutlet,
   isRetired,
   knownMovement,
   type Movement,
   moveStock,
   stockAt,
-  wereCounted,
 } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
 import { noEarlierThanSent, noEarlierThanSold } from './made-at.ts';
@@ -315,7 +315,8 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   // What was rung up by mistake lay there all along, if somebody has counted it since.
   const isVoid = returnedId === null && saleWordOf(authored) === 'void';
   const ofThem = { product_id, quantity: change, since: leftAt };
-  if (isVoid && wereCounted(cloud, placeOf(authored).location, ofThem)) return leftAt;
+  const foundAt = isVoid ? countedSince(cloud, placeOf(authored).location, ofThem) : undefined;
+  if (foundAt) return foundAt;
   const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
