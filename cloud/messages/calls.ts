@@ -43,6 +43,7 @@ const message = record('Message', {
       'withdrawn_goods',
       'packed_short',
       'taken_for_orders',
+      'explained_losses',
       'named_sales',
       'earlier_day',
       'earlier_cash',

@@ -8,8 +8,10 @@ import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
+import { displayName } from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
+import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { floorId } from '../stock/locations.ts';
 import type { Movement } from '../stock/movements.ts';
@@ -85,6 +87,40 @@ export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): voi
   }
 }
 
+/** Most count again for less. */
+const WORTH_A_WORD_CENTS = 100_00;
+
+/**
+ * Goods that were sold before a count are not lost, though their till sends them after it. Only that till says when they were
+ * sold, and whoever has counted knows of the loss alone.
+ */
+export function tellOfExplainedLosses(cloud: Cloud, { store, by, news }: Gathered): void {
+  const lines = [...Map.groupBy(news, ({ record_id }) => record_id.split(':')[0] ?? '')].flatMap(([id, explained]) => {
+    const product = cloud.db.get('products', id);
+    const quantity = sumBy(explained, ({ amount }) => amount ?? 0);
+    const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
+    return product ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }] : [];
+  });
+  if (sumBy(lines, ({ cents }) => cents) < WORTH_A_WORD_CENTS) return;
+  const name = displayName(cloud, by);
+  tellOf(cloud, {
+    store_id: store.id,
+    by,
+    type: 'explained_losses',
+    subject: `Missing goods that ${name} had sold`,
+    body: `A count had missed these goods. They were in sales that ${name}'s till says it made before the count, and sent only after it, so they are no longer among the losses. If that till had a network when you counted, please count them again.`,
+    at: lines[0]?.at,
+    line: lines.map(({ text }) => text).join(', '),
+  });
+}
+
+function noteExplained(cloud: Cloud, count: JsonRecord, late: Cloud['changes'], quantity: number): void {
+  const [{ row, by }] = late as [Cloud['changes'][number]];
+  const record_id = [count.product_id, count.reference_id, row.reference_id].join(':');
+  const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id: by ?? cloud.userId };
+  gather(cloud, { ...news, at: String(count.created_at), amount: quantity });
+}
+
 const onRecordAgain = (quantity: number, name: string): string =>
   `${quantityText(quantity)} × ${name}, which a count had missed, and which are on record again`;
 
@@ -148,6 +184,9 @@ export function tellOfFoundLosses(cloud: Cloud): void {
       const late = rows.filter(
         (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),
       );
+      const sold = late.filter((change) => !change.before && change.row.reference_type === 'sale');
+      const explained = Math.min(added, lost, 0 - sumOf(sold));
+      if (explained > TOLERANCE) noteExplained(cloud, row, sold, explained);
       const aside = late.filter(isSetAside);
       const isOther = (change: (typeof rows)[number]) => !aside.includes(change);
       // Whatever else has left since takes nothing off those that were set aside.

@@ -172,3 +172,9 @@ test.each<[string, JsonRecord, packs: string]>([
   const { pick_lines } = await manager.succeed('GET', `${batches}/${batch.id}`);
   expect(pick_lines).toMatchObject([{ product_name: name, packs }]);
 });
+
+test('all of an order of 200 bags is 200 bags, though its till says that each holds a little more', async () => {
+  const line = { ...BAGS, quantity: 200, base_quantity: 200, conversion_factor: 1.0009, subtotal_cents: 640_000 };
+  await rep.push(withLines(sale('order', 200, { ...LATER, ...AKUA }), [line]));
+  expect(await cloud.rows('sale_items', { sale_id: 'order' })).toMatchObject([{ quantity: 200, conversion_factor: 1 }]);
+});

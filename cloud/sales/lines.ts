@@ -139,7 +139,9 @@ function inOneUnit(line: JsonRecord): JsonRecord {
   const quantity = Number(line.quantity ?? 0) || base;
   const said = firstNumber(line.conversion_factor) ?? 1;
   const holds = quantity > 0 && base > 0 ? base / quantity : 1;
-  const conversion_factor = Math.abs(said - holds) <= holds * NEARLY ? said : holds;
+  // Of many, the rest would be goods that nobody finds.
+  const isRounded = Math.abs(said - holds) * Math.max(1, quantity) <= holds * NEARLY;
+  const conversion_factor = isRounded ? said : holds;
   return { ...line, quantity, selected_quantity: quantity, conversion_factor };
 }
 

@@ -336,6 +336,22 @@ test.each([
   },
 );
 
+test('whoever counted reads at noon whose late sales have explained what was missing, unless it was a trifle', async () => {
+  await pass(1);
+  const before = ago(0);
+  await pass(1);
+  const metadata = { counted_quantity: (await stock()) - 51, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await pass(1);
+  const leave = { timestamp: before };
+  const sold = (id: string) => sale(id, 25, { created_at: before });
+  await cashier.push(sold('one'), ofSale('one', -25, leave), sold('two'), ofSale('two', -25, leave));
+  await rep.push(sale('small', 1, { created_at: before }), ofSale('small', -1, leave));
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(/Akosua[\s\S]+: 50 × [^,\n]+$/)]);
+});
+
 test('goods that a count has missed are asked for where an order that was packed later is said to have taken them', async () => {
   const taken = (timestamp: string) =>
     ofSale('order', -50, { adjustment_id: packedLineId('order', 'order-line'), timestamp });

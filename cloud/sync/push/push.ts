@@ -23,7 +23,7 @@ import { lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
 import { tellOfCheapTerms } from '../../partners/cheap-terms.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
-import { tellOfLatePuts } from '../../sales/found-losses.ts';
+import { tellOfExplainedLosses, tellOfLatePuts } from '../../sales/found-losses.ts';
 import { noteSoldAtBriefPrices, noteSoldBefore, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
@@ -102,6 +102,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     delivered_in_vain: tellOfPackedAsItWas,
     not_handed_over: tellOfNotHandedOver,
     late_puts: tellOfLatePuts,
+    explained_losses: tellOfExplainedLosses,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
     cheap_terms: tellOfCheapTerms,
