@@ -511,19 +511,20 @@ test("a return that is kept out by a colleague's order under its id is read abou
   ]);
 });
 
-test.each<[string, sent: number, second: number, again: number, told: string[]]>([
+test.each<[string, sent: number, second: number, again: number, told: string[], tender?: string]>([
   ['a pesewa', 1, 16_000, 0, ['payment of ₵160.00 from Akua Donkor']],
   ['the first part', 6000, 10_000, 0, ['payment of ₵100.00 from Akua Donkor']],
   ['the first part, until it is sent again from Review', 6000, 10_000, 10_000, []],
   ['the same money', 16_000, 16_000, 0, []],
+  ['as much by card', 16_000, 16_000, 0, ['payment of ₵160.00 from Akua Donkor'], 'card'],
 ])(
   'cash that is refused at the door, as %s stands under its id, is read about',
-  async (_, sent, second, again, told) => {
+  async (_, sent, second, again, told, tender = 'cash') => {
     await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
-    const paid = (id: string, cents: number, hours: number) =>
-      ledgerRow('payment', -cents, { id, transaction_id: 'order', created_at: ago(hours) });
+    const paid = (id: string, cents: number, hours: number, more = {}) =>
+      ledgerRow('payment', -cents, { id, transaction_id: 'order', created_at: ago(hours), ...more });
     const id = codCollectCreditIdForSale('order');
-    expect(await areTaken(cashier, paid(id, sent, 0))).toEqual([true]);
+    expect(await areTaken(cashier, paid(id, sent, 0, { tender }))).toEqual([true]);
     expect(await areTaken(manager, paid(id, second, 1))).toEqual([false]);
     if (again) expect(await areTaken(manager, paid('again', again, 1))).toEqual([true]);
     await pass(24);

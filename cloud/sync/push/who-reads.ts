@@ -4,6 +4,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
+import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
@@ -240,6 +241,8 @@ function gatherKeptOut(
   gather(cloud, { kind: 'kept_out', record_id, store_id: store.id, user_id, ...said, words });
 }
 
+const isInCash = (entry: JsonRecord): boolean => withFactsFromNotes('credit_transactions', entry).tender === 'cash';
+
 /**
  * Two tills make one id for what is paid at the door. The second payment may be the same money, but not if it is more or less,
  * or came in another way.
@@ -249,7 +252,8 @@ function noteOtherPayment(authored: AuthoredOperation, id: string): void {
   const first = authored.entityType === 'credit_transactions' && cloud.db.get('credit_transactions', id);
   const words = first && kind === 'create' && first.store_id === actor.store.id && tradeOf(authored, payload);
   const [amount, type] = [firstNumber(payload.amount_cents), statusWord(payload.type)];
-  if (!words || (amount === first.amount_cents && type === first.type)) return;
+  if (!words) return;
+  if (amount === first.amount_cents && type === first.type && isInCash(payload) === isInCash({ ...first })) return;
   const at = firstText(withTimesHere(authored, payload, ['created_at']).created_at) ?? cloud.nowIso();
   gatherKeptOut(authored, type, id, amount, { at, words });
 }
