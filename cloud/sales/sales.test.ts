@@ -513,3 +513,13 @@ test.each([
     expect(await cloud.row(table, 's')).toMatchObject({ total_cents: 9600, items: [{ quantity: 3 }] });
   }
 });
+
+test.each([
+  ['Kejetia 5 | Voided: by mistake', 'Kejetia 5 | Voided: by mistake'],
+  ['Ahinsan 12', 'Kejetia 5 · Ahinsan 12'],
+  [null, 'Kejetia 5'],
+])('whoever delivers an order reads what it was booked with, though a later row says %s', async (notes, stands) => {
+  const till = await cloud.signIn();
+  await till.push(sale('s', 3, { ...LATER, notes: 'Kejetia 5' }), sale('s', 3, { notes }));
+  expect((await cloud.row('sales', 's')).notes).toBe(stands);
+});

@@ -4,6 +4,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { notesWith } from '#lib/trade/money/ledger-notes.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
@@ -440,6 +441,10 @@ function settleReturn(
 
 type Sent = Upload['transaction'];
 
+/** Whoever packs and delivers an order reads there where to, so later rows only add to it. */
+const laterNotes = (notes: string, said: string | null): string | null =>
+  said?.includes(notes) ? said : notesWith(notes, said);
+
 function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undefined, sent: Sent): Transaction {
   const [isSale, isVoid] = [!isReturn(before ?? sent), isVoided(sent)];
   const merged = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
@@ -469,6 +474,7 @@ function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undef
     'transactions',
     {
       ...omit(sent, ['deleted_at', ...fixed]),
+      ...(before?.notes && { notes: laterNotes(before.notes, firstText(sent.notes)) }),
       // A till that has not heard of it sends the sale as it was, and what was handed back stays so.
       outcome: before?.outcome ?? outcomeOf(sent, isSale),
       store_id: store.id,
