@@ -4,7 +4,7 @@ import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import { storeCreditAppliedNote } from '#lib/trade/money/ledger-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, type JsonRecord, pick } from '#lib/values.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -522,4 +522,25 @@ test.each([
   const till = await cloud.signIn();
   await till.push(sale('s', 3, { ...LATER, notes: 'Kejetia 5' }), sale('s', 3, { notes }));
   expect((await cloud.row('sales', 's')).notes).toBe(stands);
+});
+
+test.each([
+  ['a van', LATER.metadata, 'vanId', false],
+  ['a van, as it hands them over', { ...LATER.metadata, stockCapturedAt: toIso(0) }, 'vanId', true],
+  ['a warehouse', LATER.metadata, 'warehouseId', true],
+  ['a van, as they are taken home', { fulfillmentMode: 'take_now' }, 'vanId', true],
+] as const)('an order names the place that its packer takes the goods from: %s', async (_, said, place, isKept) => {
+  const rep = await cloud.signIn('yaw');
+  const id = DEMO_BUSINESS[place];
+  const later = { ...said, fulfillmentSourceLocationId: id };
+  const metadata = { ...later, source: { fulfillment_source_location_id: id } };
+  const change = operation(
+    'sales',
+    { id: 's', metadata: later, source: { fulfillment_source_location_id: id } },
+    'update',
+  );
+  await rep.push(sale('s', 2, { metadata }), change);
+  const details = [(await cloud.row('sales', 's')).source, (await cloud.row('transactions', 's')).metadata];
+  // Whoever packs an order takes its goods from there.
+  expect(JSON.stringify(details).includes(id)).toBe(isKept);
 });

@@ -221,11 +221,25 @@ function asFirstPacked(cloud: Cloud, before: Transaction, details: JsonRecord): 
     : details;
 }
 
+const FROM = ['fulfillmentSourceLocationId', 'fulfillment_source_location_id'];
+
+/**
+ * Whoever packs an order takes its goods from the place that it names. That is the shop's floor or a warehouse: a van gives them as
+ * they are handed over, and is named with that.
+ */
+function withoutVan(cloud: Cloud, details: JsonRecord): JsonRecord {
+  if (firstText(details.stockCapturedAt, details.stock_captured_at)) return details;
+  const places = FROM.map((name) => cloud.db.get('inventory_locations', firstText(details[name]))?.location_type);
+  const isElsewhere = places.includes('agent_bag') || places.includes('isolation');
+  const own = isElsewhere ? omit(details, [...FROM, 'fulfillmentSourceType', 'fulfillment_source_type']) : details;
+  return details.source ? { ...own, source: withoutVan(cloud, asRecord(details.source)) } : own;
+}
+
 /** What was taken home at the till is never packed, and what was paid for there is not paid by card again. */
 export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
   const details = asRecord(sent);
-  if (!before) return details;
-  if (!isTakenHome(cloud, before.id)) return asFirstPacked(cloud, before, details);
+  if (!before) return isForLater(details) ? withoutVan(cloud, details) : details;
+  if (!isTakenHome(cloud, before.id)) return asFirstPacked(cloud, before, withoutVan(cloud, details));
   const isPaidTwice =
     isClosedAtTill(cloud, before.id) && (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
   return omit(details, isPaidTwice ? ['shortPick', 'card_paid_cents'] : ['shortPick']);
