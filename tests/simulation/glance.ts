@@ -275,7 +275,10 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], till: Till, cursor: num
         const isMisled =
           isHeard &&
           (heardAt ?? 0) > cursor &&
-          (isAnothers || conflict_resolution !== null || !isInDoubt({ sync_status, last_error }));
+          (isAnothers ||
+            conflict_resolution !== null ||
+            till.line.refused.has(operationId) ||
+            !isInDoubt({ sync_status, last_error }));
         return {
           place,
           isMisled,

@@ -60,7 +60,7 @@ export class Line {
   snapshotsTakeMs = 0;
   /** As the till last named itself. */
   deviceId: string | null = null;
-  /** The records of which a change was refused here, and which may therefore end up in Review. */
+  /** The changes that were refused here, and their records, which may therefore end up in Review. */
   readonly refused = new Set<unknown>();
   #faults: { fault: Fault; onlyPushes: boolean }[] = [];
   #isRefused = (_payload: JsonRecord) => !this.#ends.dice.chance(0.6);
@@ -119,7 +119,7 @@ export class Line {
     const saved = asRecords(answer.results);
     const results = operations.map((operation) => {
       if (passing.includes(operation)) return saved.shift();
-      this.refused.add(operation.entity_id);
+      this.refused.add(operation.id).add(operation.entity_id);
       return { id: operation.id, ...refusal };
     });
     return Response.json({ ...answer, results });
