@@ -20,6 +20,7 @@ export { withDbTransaction } from '#db/transaction.ts';
 export { noteFirstScreen } from '#platform/first-screen.ts';
 export { setNetworkOnline } from '#platform/network.ts';
 export { checkAuth } from '#services/auth/session/restore.ts';
+export { logout } from '#services/auth/session/sign-out.ts';
 export { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts';
 export { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts';
 export { dispatchLiveCommand } from '#services/bayloft/live-service.ts';

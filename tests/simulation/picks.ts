@@ -2,7 +2,7 @@
 import type { Dice } from '#lib/dice.ts';
 import { uuidFromHex } from '#lib/ids.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { DEMO_PEOPLE, demoProductId } from '../../cloud/demo/business.ts';
+import { DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey, demoProductId } from '../../cloud/demo/business.ts';
 import type { Plan } from './room.ts';
 import type { Till } from './till.ts';
 
@@ -36,6 +36,12 @@ export const newPrice = (dice: Dice) => dice.between(100_000, 9_999_999);
 export const short = (id: string) => id.slice(-4);
 
 /** Who may neither count stock nor change what is sold. */
+/** Who may take over a till there. */
+export const STAFF: Record<DemoOutletKey, DemoPersonKey[]> = {
+  adum: ['akosua', 'kwabena', 'abena'],
+  tafo: ['kwabena', 'abena'],
+};
+
 export const isCashier = ({ userId }: Till) => userId === DEMO_PEOPLE.akosua.id;
 
 export async function pickCustomer({ page, storeId }: Till, dice: Dice): Promise<Customer> {

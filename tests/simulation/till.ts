@@ -82,8 +82,6 @@ function createStorage() {
 export class Till {
   readonly name: string;
   readonly storeId: string;
-  readonly userId: string;
-  readonly person: string;
   readonly line: Line;
   /** What its pages have logged as warnings and errors. */
   readonly complaints: string[] = [];
@@ -100,20 +98,30 @@ export class Till {
   #putBackAt = -Infinity;
   readonly #file = nodeDriver();
   readonly #storage = { localStorage: createStorage(), sessionStorage: createStorage() };
-  readonly #setup: TillSetup;
+  #setup: TillSetup;
   readonly #around: Surroundings;
 
   constructor(setup: TillSetup, around: Surroundings) {
     this.name = setup.name;
     this.heals = setup.heals ?? false;
     this.storeId = DEMO_OUTLETS[setup.outlet].id;
-    this.userId = DEMO_PEOPLE[setup.person].id;
-    this.person = DEMO_PEOPLE[setup.person].name;
     this.line = new Line({ ...around, name: setup.name });
     this.#skewMs = setup.skewMs;
     this.#unseenSkewMs = setup.skewMs;
     this.#setup = setup;
     this.#around = around;
+  }
+
+  get outlet(): DemoOutletKey {
+    return this.#setup.outlet;
+  }
+
+  get userId(): string {
+    return DEMO_PEOPLE[this.#setup.person].id;
+  }
+
+  get person(): string {
+    return DEMO_PEOPLE[this.#setup.person].name;
   }
 
   get skewMs(): number {
@@ -212,6 +220,22 @@ export class Till {
     // A page that began without a network, on a till whose data was cleared, asks for the phone number too.
     else if (isAuthenticated && user?.phone) await this.page.reconnectOnlineWithPasscode(passcode);
     else await this.#signIn();
+  }
+
+  /** Whoever is not known here can't sign in without a network, and leaves it to the one before. */
+  async changeHands(person: DemoPersonKey): Promise<void> {
+    const before = this.#setup;
+    await this.page.logout();
+    for (const setup of [{ ...before, person }, before, before]) {
+      this.#setup = setup;
+      const { phone, passcode } = DEMO_PEOPLE[setup.person];
+      const offline = () => this.page.loginWithOfflinePasscode({ phone, passcode, storeId: this.storeId });
+      const isIn = await (this.line.isUp ? this.#signIn().catch(offline) : offline()).then(
+        () => true,
+        () => false,
+      );
+      if (isIn) return;
+    }
   }
 
   /** The first start: sign in, download the outlet, start syncing. */

@@ -6,7 +6,7 @@ import type { Cloud } from '../../../cloud/core/cloud.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
 import { createVanInventory, type Location } from '../../../cloud/stock/locations.ts';
 import { moveStock } from '../../../cloud/stock/movements.ts';
-import { GOODS, newId, PRODUCTS, pickCustomer, short } from '../picks.ts';
+import { GOODS, newId, PRODUCTS, pickCustomer, STAFF, short } from '../picks.ts';
 import type { Deed, Plan, Room } from '../room.ts';
 import type { Till } from '../till.ts';
 
@@ -139,7 +139,8 @@ function load(cloud: Cloud, van: Location): void {
 
 export const field: Room = {
   prepare({ cloud: { cloud } }, setups) {
-    for (const { person, outlet } of setups) {
+    const reps = setups.flatMap(({ outlet }) => STAFF[outlet].map((person) => ({ outlet, person })));
+    for (const { person, outlet } of reps) {
       const rep = { storeId: DEMO_OUTLETS[outlet].id, userId: DEMO_PEOPLE[person].id };
       const [id, store] = [vanIdOf(rep), cloud.db.get('stores', rep.storeId)];
       const hasVan = cloud.db.find('inventory_locations', { store_id: rep.storeId, assigned_user_id: rep.userId });

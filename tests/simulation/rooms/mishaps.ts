@@ -3,6 +3,7 @@ import { reportOf } from '#lib/attempt.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import { decideReviews } from '../closing.ts';
 import { FAULTS } from '../line.ts';
+import { STAFF } from '../picks.ts';
 import type { Happening, Room } from '../room.ts';
 import type { Shop } from '../shop.ts';
 import type { Till } from '../till.ts';
@@ -88,6 +89,11 @@ const happenings: Record<string, Happening> = {
   /** Long enough for tokens to run out, and for a till to refuse sales until it has synced. */
   async 'closed for a while'(shop, _till, dice) {
     if (dice.chance(0.3)) await shop.closeFor(dice.pick([2, 14, 30]) * HOUR_MS);
+  },
+  async 'change of shift'(shop, till, dice) {
+    await shop.everybodyDone();
+    await shop.time.finish(till.changeHands(dice.pick(STAFF[till.outlet])));
+    shop.time.note(till.name, `is ${till.person}'s now`);
   },
   'press on sync': (shop, till) => tryTo(shop, till, 'presses sync', till.page.triggerForegroundSync()),
   download(shop, till, dice) {
