@@ -92,7 +92,8 @@ export class Glances {
       .catch(() => []);
     if (!place || place.isRecovering) return true;
     if ((await till.peek<OutboxRow>(OPEN)).some((row) => !this.#isSinceSetBack(till, row))) return true;
-    return place.mark !== null && this.#cloud.log.markAt(Number(place.cursor)) !== place.mark;
+    // What a device is told begins with the entry's own mark.
+    return place.mark !== null && this.#cloud.log.markAt(Number(place.cursor)) !== place.mark.split('.')[0];
   }
 
   /**
