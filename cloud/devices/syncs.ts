@@ -23,6 +23,21 @@ export function lastSyncOf(cloud: Cloud, storeId: string) {
   };
 }
 
+const ownId = (cloud: Cloud, storeId: string, userId: string | null): string => `${idOf(cloud, storeId)}:${userId}`;
+
+/**
+ * Up to then this person had sent all that they had made on the device: what a colleague sends there, or says of it, tells nothing
+ * of what waits for them. Undefined where they have yet to.
+ */
+export const ownSentUntilMs = (cloud: Cloud, storeId: string, userId: string): number | undefined =>
+  cloud.db.get('device_syncs', ownId(cloud, storeId, userId))?.made_after_ms;
+
+function noteOwn(cloud: Cloud, storeId: string, untilMs: number): void {
+  const id = ownId(cloud, storeId, cloud.userId);
+  const made_after_ms = Math.max(cloud.db.get('device_syncs', id)?.made_after_ms ?? 0, untilMs);
+  if (cloud.deviceKey && untilMs > 0) save(cloud, 'device_syncs', { id, made_after_ms });
+}
+
 /** A device that is in touch sends what it has and asks for news. That only one of the two gets through is believed for a day. */
 function doubtedMs(cloud: Cloud, sinceMs: number): number {
   const dayAgoMs = cloud.now() - DAY_MS;
@@ -61,6 +76,7 @@ export function heardSinceMs(cloud: Cloud, storeId: string, workerId?: string | 
 export function noteNews(cloud: Cloud, storeId: string, askedMs: number, hasUnsent: boolean | null): void {
   const { madeAfterMs, unsentSinceMs } = lastSyncOf(cloud, storeId);
   const made_after_ms = hasUnsent === false ? Math.max(madeAfterMs, askedMs) : madeAfterMs;
+  if (hasUnsent === false) noteOwn(cloud, storeId, askedMs);
   const heard_ms = cloud.now();
   const unsent_since_ms = hasUnsent === null ? unsentSinceMs : hasUnsent ? unsentSinceMs || heard_ms : 0;
   if (cloud.deviceKey)
@@ -75,6 +91,7 @@ export function noteNews(cloud: Cloud, storeId: string, askedMs: number, hasUnse
 
 /** `newestMs`: when the newest row of an upload was made. */
 export function noteUpload(cloud: Cloud, storeId: string, newestMs: number): void {
+  noteOwn(cloud, storeId, newestMs);
   const { madeAfterMs, unheardSinceMs } = lastSyncOf(cloud, storeId);
   if (!cloud.deviceKey || (newestMs <= madeAfterMs && unheardSinceMs)) return;
   const made_after_ms = Math.max(madeAfterMs, newestMs);

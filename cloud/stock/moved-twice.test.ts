@@ -23,6 +23,7 @@ import {
   visit,
 } from '#tests/adum.ts';
 import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { floorId } from '../stock/locations.ts';
 import {
   AKUA,
@@ -1088,4 +1089,52 @@ test.each([
   const back = { reference_type: 'return', reference_id: id, metadata: { originalTransactionId: 'sold' } };
   await cashier.push(movement(1, back));
   expect(await stock()).toBe(held);
+});
+
+describe('a till that two people share', () => {
+  type Rows = PushedOperation[];
+  /** What he has done without a network, by what it puts on the floor. */
+  const DEEDS: Record<string, [quantity: number, rows: () => Rows]> = {
+    'voided a sale': [
+      50,
+      () => [
+        sale('goods', 50, voided(ago(0), { cash: 160_000 })),
+        ofSale('goods', 50, { adjustment_id: voidRestockId('goods', RICE), reference_type: 'void', timestamp: ago(0) }),
+      ],
+    ],
+    'packed an order': [
+      -50,
+      () => [
+        ofSale('goods', -50, { adjustment_id: packedLineId('goods', 'goods-line'), timestamp: ago(0) }),
+        change('goods', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      ],
+    ],
+  };
+  /** What comes in her session before he signs in there again. */
+  const FIRST: Record<string, (till: TestTill, his: Rows, hers: Rows) => Promise<unknown>> = {
+    'sends all of it': (till, his, hers) => till.push(...his, ...hers),
+    'sends only her own sale': (till, _, hers) => till.push(...hers),
+    'says that nothing waits there': (till) => till.pull(),
+  };
+
+  test.each(Object.keys(DEEDS).flatMap((deed) => Object.keys(FIRST).map((first) => [deed, first] as const)))(
+    'a manager who has %s has counted what was there then, though the cashier %s first',
+    async (deed, first) => {
+      const [quantity, rows] = DEEDS[deed] ?? [0, () => []];
+      const made = (row: Rows[number]) => ({ ...row, queued_at: ago(0), client_timestamp: ago(0) });
+      await cashier.push(sale('goods', 50, quantity < 0 ? LATER : {}), ...(quantity > 0 ? [ofSale('goods', -50)] : []));
+      const found = (await stock()) + quantity;
+      await manager.pull();
+      await pass(1);
+      const his = rows().map(made);
+      await pass(1);
+      his.push(made(count('check', found)));
+      await pass(1);
+      const hers = [sale('hers'), ofSale('hers', -1, { timestamp: ago(0) })].map(made);
+      await FIRST[first]?.(await cloud.signIn('akosua', 'adum', manager.deviceId), his, hers);
+      await pass(1);
+      await manager.push(...his, ...hers);
+      expect([await stock(), await lost()]).toEqual([found - 1, []]);
+    },
+  );
 });

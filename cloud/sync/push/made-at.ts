@@ -7,7 +7,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { LONGEST_DELAY_MS, timeHere } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
-import { lastSyncOf, noteUpload } from '../../devices/syncs.ts';
+import { lastSyncOf, noteUpload, ownSentUntilMs } from '../../devices/syncs.ts';
 import {
   type AuthoredOperation,
   isChosen,
@@ -104,14 +104,17 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
 export const madeSinceMsOf = (cloud: Cloud, operation: Operation, storeId: string): number =>
   cloud.db.get('held_up_rows', heldUpId(operation))?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;
 
-/** The latest of these times, and no earlier than the device can have kept to itself what was done then. */
-export const noEarlierThanSent = (cloud: Cloud, operation: Operation, storeId: string, ...times: string[]): string =>
-  toIso(
-    Math.max(
-      Math.min(madeSinceMsOf(cloud, operation, storeId), cloud.now()),
-      ...times.map((time) => parseTimeMs(time) ?? 0),
-    ),
-  );
+/** The latest of these times, and no earlier than the device can have kept to itself what its author did then. */
+export function noEarlierThanSent(
+  cloud: Cloud,
+  authored: AuthoredOperation,
+  storeId: string,
+  ...times: string[]
+): string {
+  const ownMs = ownSentUntilMs(cloud, storeId, authored.actor.userId) ?? Infinity;
+  const sinceMs = Math.min(madeSinceMsOf(cloud, authored, storeId), ownMs, cloud.now());
+  return toIso(Math.max(sinceMs, ...times.map((time) => parseTimeMs(time) ?? 0)));
+}
 
 /** The earliest that it can be, where it is said to be older: than its sale, or than its device can have kept it to itself. */
 export function correctedTime(authored: AuthoredOperation, saleId: string | null, created_at: unknown): string | null {
