@@ -521,34 +521,47 @@ test.each<[string, sent: number, second: number, again: number, told: string[], 
   'cash that is refused at the door, as %s stands under its id, is read about',
   async (_, sent, second, again, told, tender = 'cash') => {
     await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
-    const paid = (id: string, cents: number, hours: number, more = {}) =>
-      ledgerRow('payment', -cents, { id, transaction_id: 'order', created_at: ago(hours), ...more });
+    const created_at = ago(1);
+    const paid = (cents: number, more = {}) =>
+      ledgerRow('payment', -cents, { id, transaction_id: 'order', created_at, ...more });
     const id = codCollectCreditIdForSale('order');
-    expect(await areTaken(cashier, paid(id, sent, 0, { tender }))).toEqual([true]);
-    expect(await areTaken(manager, paid(id, second, 1))).toEqual([false]);
-    if (again) expect(await areTaken(manager, paid('again', again, 1))).toEqual([true]);
+    expect(await areTaken(cashier, paid(sent, { created_at: ago(0), tender }))).toEqual([true]);
+    expect(await areTaken(manager, paid(second))).toEqual([false]);
+    // As a till does where the customer has paid twice.
+    const apart = { id: 'again', transaction_id: null, cause: 'added_to_credit' };
+    if (again) expect(await areTaken(manager, paid(again, apart))).toEqual([true]);
     await pass(24);
     await manager.push();
     expect(await readBy(manager, 'kept_out')).toEqual(told.map((line) => expect.stringContaining(line)));
   },
 );
 
-test('all cash that is refused under one id is read about, whatever somebody sends there or has sent before', async () => {
-  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
-  const paid = (cents: number, hours = 0, collection = 0) => {
-    const id = codCollectCreditIdForSale('order', collection);
-    return ledgerRow('payment', -cents, { id, transaction_id: 'order', created_at: ago(hours) });
-  };
-  expect(await areTaken(cashier, paid(1), paid(7000, 0, 1))).toEqual([true, true]);
-  for (const [till, cents] of [
-    [manager, 7000],
-    [rep, 3000],
-  ] as const)
-    expect(await areTaken(till, paid(cents, 1))).toEqual([false]);
+test('all cash that is refused under one id is read about, whatever somebody sends there, has sent before or is paid besides', async () => {
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), sale('other', 5, { ...AT_DOOR, ...AKUA }));
+  const at = ago(1);
+  const paid = (cents: number, saleId = 'order', created_at = at) =>
+    ledgerRow('payment', -cents, { id: codCollectCreditIdForSale(saleId), transaction_id: saleId, created_at });
+  expect(await areTaken(cashier, paid(1, 'order', ago(0)))).toEqual([true]);
+  expect(await areTaken(manager, paid(16_000), paid(16_000, 'other'))).toEqual([false, true]);
+  expect(await areTaken(rep, paid(3000))).toEqual([false]);
   expect(await areTaken(cashier, paid(2))).toEqual([false]);
   await pass(24);
   await manager.push();
   const told = (await readBy(await cloud.signIn('abena'), 'kept_out')).join();
-  for (const line of [/Ask Kwabena [^₵]+₵70.00 /, /Ask Yaw [^₵]+₵30.00 /, /Ask Akosua [^₵]+₵0.02 /])
+  for (const line of [/Ask Kwabena [^₵]+₵160.00 /, /Ask Yaw [^₵]+₵30.00 /, /Ask Akosua [^₵]+₵0.02 /])
     expect(told).toMatch(line);
+});
+
+test("who has sent a colleague's return that is kept out is read about with it", async () => {
+  const shared = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const { outbox_author_token } = await shared.succeed('POST', '/sync/schema-handshake', {});
+  const next = await cloud.signIn('akosua', 'adum', shared.deviceId);
+  await next.push(sale('sold', 5), sale('taken', 1));
+  const made = { queued_at: ago(0), client_timestamp: ago(0), outbox_author_token };
+  expect(await areTaken(next, { ...returnOf('sold', 5, { id: 'taken' }), ...made })).toEqual([false]);
+  await pass(24);
+  await manager.push();
+  expect(await readBy(await cloud.signIn('abena'), 'kept_out')).toEqual([
+    expect.stringMatching(/Ask Kwabena [^₵]+₵160.00, says Akosua Mensah$/),
+  ]);
 });

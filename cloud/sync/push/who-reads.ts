@@ -10,7 +10,7 @@ import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { LONGEST_DELAY_MS, timeHere, withTimesHere } from '../../core/device-clock.ts';
+import { timeHere, withTimesHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName, isReadAbout, leadersOf } from '../../members/members.ts';
@@ -226,19 +226,25 @@ const standsHere = (standing: Standing | undefined, store: Row<'stores'>): boole
 
 const TRADE = ['transactions', 'credit_transactions'];
 
-/** By whom and how much it was as well: anybody can send more under an id that is refused, which is other news. */
+interface KeptOut {
+  words: string;
+  at: string;
+  amount: number | null;
+  /** Of a payment. */
+  paidMs?: number;
+}
+
+/** Anybody can send more under an id that is refused, also in a colleague's name, and each is news of its own. */
 function gatherKeptOut(
   { cloud, actor, worker }: AuthoredOperation,
   kind: string,
   id: string,
-  amount: number | null,
-  said: { at: string; words: string },
+  { words, at, amount, paidMs }: KeptOut,
 ): void {
-  const { store } = actor;
-  const user_id = worker.userId;
-  const words = user_id === actor.userId ? said.words : `${said.words}, says ${displayName(cloud, actor.userId)}`;
-  const record_id = [store.id, kind, user_id, amount, id].join(':');
-  gather(cloud, { kind: 'kept_out', record_id, store_id: store.id, user_id, ...said, words });
+  const [user_id, sentBy] = [worker.userId, cloud.userId];
+  const record_id = [actor.store.id, kind, user_id, sentBy, amount, paidMs, id].join(':');
+  const line = sentBy === user_id ? words : `${words}, says ${displayName(cloud, sentBy)}`;
+  gather(cloud, { kind: 'kept_out', record_id, store_id: actor.store.id, user_id, at, words: line });
 }
 
 const isInCash = (entry: JsonRecord): boolean => withFactsFromNotes('credit_transactions', entry).tender === 'cash';
@@ -255,20 +261,15 @@ function noteOtherPayment(authored: AuthoredOperation, id: string): void {
   if (!words) return;
   if (amount === first.amount_cents && type === first.type && isInCash(payload) === isInCash({ ...first })) return;
   const at = firstText(withTimesHere(authored, payload, ['created_at']).created_at) ?? cloud.nowIso();
-  gatherKeptOut(authored, type, id, amount, { at, words });
+  gatherKeptOut(authored, type, id, { words, at, amount, paidMs: Date.parse(at) });
 }
 
 /** Somebody has said under Review that it was paid as well: it stands on the customer's account by itself. */
-function isBookedSince(
-  { db }: Cloud,
-  { type, amount, id, at }: Record<'type' | 'amount' | 'id' | 'at', string>,
-): boolean {
+function isBookedSince({ db }: Cloud, id: string, type: string, amount: number, paidMs: number): boolean {
   const customer_id = db.get('credit_transactions', id)?.customer_id;
-  const others = customer_id ? db.where('credit_transactions', { customer_id, deleted_at: null }) : [];
-  const isAsOld = (time: string) => Math.abs(Date.parse(time) - Date.parse(at)) <= LONGEST_DELAY_MS;
-  return others.some(
-    (row) => row.id !== id && row.type === type && String(row.amount_cents) === amount && isAsOld(row.created_at),
-  );
+  const apart = { customer_id, transaction_id: null, cause: 'added_to_credit', type, amount_cents: amount };
+  const booked = customer_id ? db.where('credit_transactions', { ...apart, deleted_at: null }) : [];
+  return booked.some(({ created_at }) => Date.parse(created_at) === paidMs);
 }
 
 /**
@@ -288,16 +289,16 @@ export function noteKeptOut(authored: AuthoredOperation, isDenied: boolean): voi
   const isTrade = !isDenied && !isBack && TRADE.includes(entityType) && tradeOf(authored) !== null;
   const work = hasOther || isTrade ? workOf(authored) : null;
   if (!work) return;
-  gatherKeptOut(authored, kind, id, firstNumber(sent.total_cents), { at: work.at, words: work.line });
+  gatherKeptOut(authored, kind, id, { words: work.line, at: work.at, amount: firstNumber(sent.total_cents) });
 }
 
 /** Some of it may have been sent again since. */
 export function tellOfKeptOut(cloud: Cloud, { store, by, news }: Gathered): void {
   for (const { record_id, at, words } of news) {
-    const [, kind = '', , amount = '', ...ids] = record_id.split(':');
+    const [, kind = '', , , amount, paidMs, ...ids] = record_id.split(':');
     const id = ids.join(':');
     if (standsHere(KEPT_OUT[kind]?.(cloud, id), store)) continue;
-    if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, { type: kind, amount, id, at })) continue;
+    if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, id, kind, Number(amount), Number(paidMs))) continue;
     const name = displayName(cloud, by);
     const deed = {
       store_id: store.id,
