@@ -220,6 +220,8 @@ export const saved_answers = table({
   retry_count: integer.default(0),
   /** When its device had last changed what it sent, by the cloud's clock. */
   worded_ms: integer.orNull,
+  /** How wrong the clock of its device was said to be: by that it was dated. */
+  clock_ahead_ms: integer.orNull,
   answer: json,
 }).with(sharedIndex('idx_answers_row', 'row_id', 'row_id IS NOT NULL'));
 

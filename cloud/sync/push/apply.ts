@@ -2,6 +2,7 @@ import { parseTimeMs } from '#lib/time.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud, Replaced } from '../../core/cloud.ts';
+import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -48,7 +49,7 @@ import {
   rowIdOf,
 } from './operation.ts';
 import * as sales from './sales.ts';
-import { findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
+import { datedAhead, findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
 import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
@@ -308,6 +309,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     sent_by: caller.userId,
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),
+    clock_ahead_ms: Math.round(operation.clockAheadMs),
     answer,
   });
   return answer;
@@ -317,14 +319,21 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
 function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   const saved = cloud.db.get('saved_answers', answerId(operation));
   const userId = provenAuthorId(cloud, caller, operation) ?? caller.userId;
-  if (!saved?.record_id || saved.record_id.startsWith(`${userId}:`)) return;
+  const { clockAheadMs } = operation;
+  const isTheirs = saved?.record_id?.startsWith(`${userId}:`);
+  const isSameTime = Math.abs((saved?.clock_ahead_ms ?? clockAheadMs) - clockAheadMs) <= LONGEST_DELAY_MS;
+  if (!saved?.record_id || (isTheirs && (isSameTime || saved.sent_by === userId))) return;
   const store = cloud.db.get('stores', namedOutletId(operation)) ?? caller.store;
   const actor = { ...caller, userId, store };
   const authored = { ...operation, cloud, actor, worker: actor };
-  const ahead = findSentAhead(authored);
+  const ahead = isTheirs ? datedAhead(authored, saved.sent_by) : findSentAhead(authored);
   if (!ahead) return;
   tellOfSentAhead(authored, ahead);
-  save(cloud, 'saved_answers', { id: saved.id, record_id: recordIdOf(operation, userId) });
+  save(cloud, 'saved_answers', {
+    id: saved.id,
+    record_id: recordIdOf(operation, userId),
+    clock_ahead_ms: Math.round(clockAheadMs),
+  });
 }
 
 function answerAgain(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord | undefined {

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cloud, manager, readBy, rep, visit } from '#tests/adum.ts';
+import { ago, cloud, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoCustomerId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
@@ -126,6 +126,31 @@ test.each([
   const paid = ledgerRow('payment', -16_000, { ...AKUA, updated_at: ago(0) });
   const said = { updated_at: ago(-hours), customer_id: demoCustomerId('kofi') };
   expect(await read({ ...paid, retry_count }, said)).toEqual([expect.stringContaining('another customer')]);
+});
+
+test.each([
+  [
+    'as her own',
+    { outbox_author_token: undefined },
+    [/count of Perfumed rice 1 kg of Kwabena Owusu, sent as their own/],
+  ],
+  [
+    'as done three hours later',
+    { clock_ahead_ms: -3 * HOUR_MS },
+    [/rice 1 kg of Kwabena Owusu, sent before as done at/],
+  ],
+  ['as it is', {}, []],
+])("who sends a manager's waiting count first %s", async (_, said, told) => {
+  await signInKeeper();
+  const { outbox_author_token } = await manager.succeed('POST', '/sync/schema-handshake', {});
+  const metadata = { counted_quantity: 190, counted_at: ago(0) };
+  const made = { queued_at: ago(0), client_timestamp: ago(0), outbox_author_token };
+  const count = { ...movement(-50, { reference_type: 'count', reference_id: 'count', metadata }), ...made };
+  await pass(4);
+  await (await cloud.signIn('esi', 'adum', manager.deviceId)).push({ ...count, ...said });
+  await manager.push(count);
+  await manager.push(count);
+  expect(await readBy(manager, 'taken_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
 test('who sends it as it is afterwards, so that its author only repeats it, is read about all the same', async () => {

@@ -170,17 +170,20 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
 
   inventory({ cloud, actor, payload }, id) {
     const first = cloud.db.get('inventory_adjustments', id);
-    const isOwn = first?.adjusted_by === actor.userId && !OF_SALE.includes(first.reference_type);
     const product = cloud.db.get('products', first?.product_id);
-    if (!isOwn || !product) return undefined;
+    if (!first?.adjusted_by || OF_SALE.includes(first.reference_type) || !product) return undefined;
     const counted = readStockCount(payload.metadata)?.quantity;
+    const what = `${counted === undefined ? 'change' : 'count'} of ${product.name}`;
+    if (first.adjusted_by !== actor.userId) {
+      const isOfTwo = OF_SALE.includes(firstText(payload.reference_type)) || id === listedStockId(product.id);
+      return isOfTwo ? undefined : { by: first.adjusted_by, what, how: 'sent as their own' };
+    }
     const place = cloud.db.get('inventory_locations', first.location_id ?? floorId(actor.store.id));
     const found = place && counted !== undefined ? stockBefore(cloud, place, product.id, first.created_at, '') : 0;
     const isOther =
       counted === undefined
         ? withoutDust(first.quantity_change - (firstNumber(payload.quantity_change) ?? first.quantity_change)) !== 0
         : withoutDust(found - counted) !== 0;
-    const what = `${counted === undefined ? 'change' : 'count'} of ${product.name}`;
     return isOther ? { by: null, what, how: 'sent before with another figure' } : undefined;
   },
 
@@ -270,6 +273,13 @@ function isLaterWord(authored: AuthoredOperation, first: Row<'saved_answers'>): 
   const takenMs = parseTimeMs(asRecord(first.answer).server_timestamp) ?? 0;
   return editedMs > takenMs || cameBackMerged(authored) || mayLackRecords(cloud);
 }
+
+/** Beside the row stands how wrong its device's clock was. */
+export const datedAhead = (authored: AuthoredOperation, by: string | null): Ahead => ({
+  by,
+  what: workInWords(authored) ?? 'work',
+  how: 'sent before as done at another time',
+});
 
 /** Many may edit one record, so only the upload's own id shows that it was sent before. */
 function editAhead(authored: AuthoredOperation, hash: string): Ahead | undefined {
