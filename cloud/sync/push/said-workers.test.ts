@@ -68,6 +68,15 @@ test.each([
   expect(adjusted.map(({ adjusted_by }) => adjusted_by)).toEqual(by ? [DEMO_PEOPLE[by].id] : []);
 });
 
+test.each([
+  ['an id of its own', {}],
+  ["the id of a sale's goods", { adjustment_id: 'goods' }],
+])('whoever has changed the stock reads what a colleague sends under %s', async (_, id) => {
+  await cashier.push(sale('sold', 1), ofSale('sold', -1, { adjustment_id: 'goods' }));
+  expect(await send('abena', 'kwabena', [movement(-2, { adjustment_type: 'damage', ...id })])).toEqual([true]);
+  expect(await readBy(manager, 'named_sales')).toEqual([expect.stringMatching(/stock: −2 × Perfumed rice 1 kg$/)]);
+});
+
 test('whoever has packed an order is asked for its goods, and it is told who has sent that', async () => {
   await manager.push(sale('order', 5, { ...LATER, ...AKUA }));
   await send('kwabena', 'yaw', [ofSale('order', -5)]);

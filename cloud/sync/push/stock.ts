@@ -429,6 +429,7 @@ export const inventory: EntityHandler = {
       openMs: openMsOf(authored, created_at),
       created_at,
     });
+    authored.found.set('movedId', movement.id);
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
     if (isByHand) tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
     // One that is earlier now may have changed what a count has missed.

@@ -96,10 +96,12 @@ function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
 }
 
 /** A change by hand may name a sale too, but is stored without the word for one. Those of their own sale are told with it. */
-function goodsText({ cloud, payload, id }: AuthoredOperation): string | undefined {
-  const moved = cloud.db.get('inventory_adjustments', firstText(payload.adjustment_id) ?? id);
+function goodsText({ cloud, payload, id, found }: AuthoredOperation): string | undefined {
+  // Under the id that it gives may stand what somebody else has moved.
+  const movedId = firstText(found.get('movedId'), payload.adjustment_id, id);
+  const moved = cloud.db.get('inventory_adjustments', movedId);
   const sale = moved?.reference_type ? cloud.db.get('transactions', moved.reference_id) : undefined;
-  const product = cloud.db.get('products', firstText(payload.product_id));
+  const product = cloud.db.get('products', firstText(payload.product_id, moved?.product_id));
   if (!product || (sale && sale.cashier_id === moved?.adjusted_by)) return undefined;
   const change = Number(payload.quantity_change ?? payload.delta);
   const count = readStockCount(payload.metadata);
