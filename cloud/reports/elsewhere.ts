@@ -46,23 +46,45 @@ export interface Missing {
   at: number;
 }
 
+/** Where the part begins of which this holds, in a list that is in order by it. */
+export function beginOf<Item>(list: readonly Item[], isIn: (item: Item) => boolean): number {
+  let [from, until] = [0, list.length];
+  while (from < until) {
+    const middle = (from + until) >> 1;
+    if (isIn(list[middle] as Item)) until = middle;
+    else from = middle + 1;
+  }
+  return from;
+}
+
 /**
  * Nobody has typed what lay there, so goods that came or left while the line stood on the sheet may not have been seen. It counts as
  * if somebody had looked when the fewest of them were there.
  */
 export function lookedAt<Seen extends Count>(legs: readonly Leg[], counts: readonly Seen[]): Seen[] {
+  const open = counts.filter(({ openMs = 0 }) => openMs > 0);
+  const since = open.reduce((first, { at, openMs = 0 }) => Math.min(first, at - openMs), Infinity);
+  const until = open.reduce((last, { at }) => Math.max(last, at), 0);
+  const isMeanwhile = (time: number) => time > since && time <= until;
+  const [sent, came] = [legs.filter((leg) => isMeanwhile(leg.leftAt)), legs.filter((leg) => isMeanwhile(leg.cameAt))];
+  const moved = [
+    ...sent.map(({ source: place, leftAt: time, quantity }) => ({ place, time, change: -quantity })),
+    ...came.map(({ place, cameAt: time, quantity }) => ({ place, time, change: quantity })),
+  ];
+  const movedAt = Map.groupBy(
+    moved.sort((a, b) => b.time - a.time),
+    ({ place }) => place,
+  );
   const looked = counts.map((count) => {
     const { place, at, openMs = 0 } = count;
     if (openMs === 0) return count;
-    const isMeanwhile = (time: number) => time > at - openMs && time <= at;
-    const sent = legs.filter((leg) => leg.source === place && isMeanwhile(leg.leftAt));
-    const came = legs.filter((leg) => leg.place === place && isMeanwhile(leg.cameAt));
-    const moved = [
-      ...sent.map(({ leftAt, quantity }) => ({ time: leftAt, change: -quantity })),
-      ...came.map(({ cameAt, quantity }) => ({ time: cameAt, change: quantity })),
-    ];
+    const own = movedAt.get(place) ?? [];
+    const meanwhile = own.slice(
+      beginOf(own, ({ time }) => time <= at),
+      beginOf(own, ({ time }) => time <= at - openMs),
+    );
     let [seenAt, fewest, left] = [at, 0, 0];
-    for (const { time, change } of moved.sort((a, b) => b.time - a.time)) {
+    for (const { time, change } of meanwhile) {
       left -= change;
       if (left < fewest - TOLERANCE) [seenAt, fewest] = [time - 1, left];
     }
@@ -76,7 +98,10 @@ type Met = (place: string, from: number, until: number) => number;
 
 function metBy(legs: readonly Leg[], counts: readonly Count[]): Met {
   const own = Map.groupBy(lookedAt(legs, counts), ({ place }) => place);
-  return (place, from, until) => own.get(place)?.filter(({ at }) => at > from && at <= until).length ?? 0;
+  return (place, from, until) => {
+    const there = own.get(place) ?? [];
+    return Math.max(0, beginOf(there, ({ at }) => at > until) - beginOf(there, ({ at }) => at > from));
+  };
 }
 
 interface Edge {
@@ -132,7 +157,7 @@ class Network {
 /** What has lain at a place all the time. */
 function lowestBetween(levels: readonly Level[], from: number, until: number): number {
   let lowest = Infinity;
-  for (let index = levels.findLastIndex(({ at }) => at < until); index >= 0; index--) {
+  for (let index = beginOf(levels, ({ at }) => at >= until) - 1; index >= 0; index--) {
     const { at = 0, left = 0 } = levels[index] ?? {};
     lowest = Math.min(lowest, left);
     if (at <= from) break;
@@ -273,7 +298,7 @@ function joined(legs: readonly Leg[], counts: readonly Count[]): Leg[] {
     const places = [leg.source, leg.place].sort().join();
     if (places !== pair || leg.cameAt >= counted) {
       [pair, own] = [places, new Map()];
-      counted = counts.find(({ at }) => at >= leg.leftAt)?.at ?? Infinity;
+      counted = counts[beginOf(counts, ({ at }) => at >= leg.leftAt)]?.at ?? Infinity;
     }
     const index = own.get(leg.place) ?? all.length;
     const { leftAt = leg.leftAt, quantity = 0 } = all[index] ?? {};
@@ -283,13 +308,17 @@ function joined(legs: readonly Leg[], counts: readonly Count[]): Leg[] {
   return all;
 }
 
+/** Of somebody who counts every hour, some counts will do to say since when goods are missing. */
+const MOST_JUDGED = 50;
+
 /** Since which count it was sure, too. What has come on top of the first is missing since it did. */
 export function elsewhereAtCounts({ legs, ...others }: Course, now: number): Missing[] {
   const course = { ...others, legs: joined(legs, lookedAt(legs, others.counts)) };
   const missing: Missing[] = [];
   let [found, at] = [unmetUntil(course, now), course.counts.at(-1)?.at ?? now];
   let still = found?.quantity ?? 0;
-  for (const count of course.counts.toReversed()) {
+  const step = Math.ceil(course.counts.length / MOST_JUDGED);
+  for (const count of course.counts.toReversed().filter((_, index) => index % step === 0)) {
     if (!found) break;
     const before = unmetUntil(course, count.at + 1);
     const held = before?.id === found.id ? still : Math.min(still, before?.quantity ?? 0);

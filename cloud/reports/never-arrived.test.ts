@@ -634,3 +634,21 @@ test('the report of losses opens, though somebody has set goods aside in thousan
   await manager.push(movement(-1, { adjustment_type: 'damage' }));
   expect(await lost()).toBe(1);
 });
+
+/** Each minute goods go to the warehouse or back, and one of two people counts the floor. */
+const TO_AND_FRO = `INSERT INTO inventory_adjustments
+    (id, product_id, store_id, location_id, adjustment_type, reference_type, reference_id, quantity_change, adjusted_by, created_at)
+  WITH RECURSIVE minute(n) AS (VALUES (1) UNION ALL SELECT n + 1 FROM minute WHERE n < 20000)
+  SELECT value || n, '${RICE}', @store, iif((value = 'gone') = n % 2 OR value = 'count', @floor, @there), 'transfer_out',
+    iif(value = 'count', 'count', 'transfer'), iif(value = 'count', 'count ', 'way ') || n,
+    CASE value WHEN 'gone' THEN -50 WHEN 'came' THEN 50 ELSE 0 END, iif(value <> 'count', @by, iif(n % 2, @one, @other)),
+    strftime('%Y-%m-%dT%H:%M:%fZ', @at, '-' || (20000 - n) || ' minutes', iif(value = 'count', '+1 second', '+0 seconds'))
+  FROM minute, json_each('["gone", "came", "count"]')`;
+
+test('the report of losses opens, though two people have counted thousands of times between as many transfers', async () => {
+  const [store, people] = [manager.storeId, { by: 'keeper', one: manager.userId, other: cashier.userId }];
+  const values = { store, floor: floorId(store), there: warehouse, at: ago(1), ...people };
+  cloud.cloud.db.run(TO_AND_FRO, values);
+  await manager.push(movement(-1, { adjustment_type: 'damage' }));
+  expect(await lost()).toBe(1);
+});

@@ -7,7 +7,7 @@ import { wordGroup } from '#lib/trade/word-group.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { TOLERANCE } from '../sales/lines.ts';
-import { elsewhereAtCounts, type Leg, lookedAt, type Missing } from './elsewhere.ts';
+import { beginOf, elsewhereAtCounts, type Leg, lookedAt, type Missing } from './elsewhere.ts';
 
 /** Longer than goods take from one end of the country to the other. */
 export const ARRIVED_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+3 days')";
@@ -171,14 +171,16 @@ function asOneTrip(legs: Leg[], counts: Movement[]): Leg[] {
 /** What comes back within the hour, before anybody has counted, has not been away. */
 function withoutReturned(legs: Leg[], counts: Movement[]): Leg[] {
   const left = new Map(legs.map((leg) => [leg, leg.quantity]));
-  for (const leg of legs)
-    for (const back of legs) {
-      if (back.source !== leg.place || back.place !== leg.source || back.leftAt <= leg.leftAt) continue;
-      if (back.cameAt - leg.leftAt > HOUR_MS) continue;
-      if (counts.some(({ at }) => at > leg.leftAt && at < back.cameAt)) continue;
+  for (const leg of legs) {
+    const countedAt = counts[beginOf(counts, ({ at }) => at > leg.leftAt)]?.at ?? Infinity;
+    const until = Math.min(countedAt, leg.leftAt + HOUR_MS);
+    const [from, to] = [leg.leftAt, until].map((time) => beginOf(legs, ({ leftAt }) => leftAt > time));
+    for (const back of legs.slice(from, to)) {
+      if (back.source !== leg.place || back.place !== leg.source || back.cameAt > until) continue;
       const returned = Math.min(left.get(leg) ?? 0, left.get(back) ?? 0);
       for (const each of [leg, back]) left.set(each, (left.get(each) ?? 0) - returned);
     }
+  }
   return legs.flatMap((leg) => {
     const quantity = left.get(leg) ?? 0;
     return quantity > TOLERANCE ? [{ ...leg, quantity }] : [];
@@ -235,20 +237,31 @@ const HARDLY_THERE_MS = 6 * HOUR_MS;
 
 /** What has been on the road for two weeks, from one place to the next. */
 function onRoadFor(legs: Leg[], counts: Movement[], now: number): Missing[] {
-  const wereMet = ({ place, cameAt }: Leg, until: number) =>
-    until - cameAt >= HARDLY_THERE_MS ||
-    counts.some((count) => count.place === place && count.at >= cameAt && count.at <= until);
+  const countsAt = Map.groupBy(counts, ({ place }) => place);
+  /** What has come to a place later than that has not been met there. */
+  const metUntil = (place: string | null, until: number): number => {
+    const own = countsAt.get(place ?? '') ?? [];
+    return Math.max(until - HARDLY_THERE_MS, own[beginOf(own, ({ at }) => at > until) - 1]?.at ?? 0);
+  };
   const ways = new Map<Leg, { began: number; quantity: number }>();
+  const unmet = new Map(
+    [...new Set(legs.map(({ place }) => place))].map((place): [string | null, Leg[]] => [place, []]),
+  );
+  let next = 0;
   for (const leg of legs) {
     const { source, leftAt } = leg;
-    const before = legs.filter((other) => other.place === source && other.leftAt < leftAt && !wereMet(other, leftAt));
+    for (let other = legs[next]; other && other.leftAt < leftAt; other = legs[++next])
+      unmet.get(other.place)?.push(other);
+    const since = metUntil(source, leftAt);
+    const before = (unmet.get(source) ?? []).filter(({ cameAt }) => cameAt > since);
+    unmet.set(source, before);
     const [longest] = before.flatMap((other) => ways.get(other) ?? []).sort((a, b) => a.began - b.began);
     const { began, quantity } = longest ?? { began: leftAt, quantity: Infinity };
     ways.set(leg, { began, quantity: Math.min(quantity, leg.quantity) });
   }
   return legs.slice(-1).flatMap((leg) => {
     const { began = now, quantity = 0 } = ways.get(leg) ?? {};
-    const isStill = began < leg.leftAt && now - began > LOST_AFTER_MS && !wereMet(leg, now);
+    const isStill = began < leg.leftAt && now - began > LOST_AFTER_MS && leg.cameAt > metUntil(leg.place, now);
     return isStill ? [{ id: leg.id, quantity, at: began + LOST_AFTER_MS }] : [];
   });
 }
