@@ -18,6 +18,15 @@ async function losses(period = 'from=2020-01-01&to=2099-01-01'): Promise<JsonRec
   return rows.filter(({ product }: JsonRecord) => product === name);
 }
 
+/** By whom the report names. */
+const lostBy = async () =>
+  Object.fromEntries(
+    [...Map.groupBy(await losses(), ({ staff_name }) => staff_name)].map(([name, own]) => [
+      name,
+      sumBy(own, ({ quantity }) => Number(quantity)),
+    ]),
+  );
+
 const lost = async (period?: string) => sumBy(await losses(period), ({ quantity }) => Number(quantity));
 
 interface Way {
@@ -163,12 +172,13 @@ test.each<[string, Outing, number]>([
   expect(await lost()).toBe(expected);
 });
 
-const isolate = (quantity: number) => [
-  movement(-quantity, { adjustment_type: 'damage', reason: 'Floor removal (damage)' }),
+const isolate = (quantity: number, timestamp = ago(0)) => [
+  movement(-quantity, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
   movement(quantity, {
     adjustment_type: 'correction',
     reason: 'Isolated from floor (damage)',
     location_id: isolationId(manager.storeId),
+    timestamp,
   }),
 ];
 
@@ -523,6 +533,20 @@ describe('in isolation', () => {
   });
 
   test.each([
+    ['after them', 0, false],
+    ['before they are said to have come', 2, true],
+  ])('each answers for their own, though the manager has put a bag there %s', async (_, hours, isAfterwards) => {
+    const { deviceId } = await signInKeeper();
+    const put = async () => (await cloud.signIn('esi', 'adum', deviceId)).push(...isolate(50, ago(hours)));
+    if (!isAfterwards) await put();
+    await pass(1);
+    await manager.push(...isolate(1));
+    if (isAfterwards) await put();
+    await pass(38 * 24);
+    expect(await lostBy()).toEqual({ 'Esi Quaye': 50, 'Kwabena Owusu': 1 });
+  });
+
+  test.each([
     ['the same week', 5],
     ['once those of the next have come', 9],
   ])('what is damaged each week is lost once, as it is written off %s', async (_, daysAside) => {
@@ -618,6 +642,26 @@ test.each([
   );
   await pass(24 * 40);
   expect(await lost(`from=${read}&to=2099-01-01`)).toBe(50);
+});
+
+test('what was elsewhere at each count is lost by whoever has sent it there, though the manager sends a bag the same way', async () => {
+  const { deviceId } = await signInKeeper();
+  const places = [floorId(manager.storeId), warehouse];
+  for (let turn = 0; turn < 16; turn++) {
+    const [source_location_id, destination_location_id] = turn % 2 ? places.toReversed() : places;
+    for (const [till, quantity] of [
+      [await cloud.signIn('esi', 'adum', deviceId), 50],
+      [manager, 1],
+    ] as const) {
+      const items = [{ product_id: RICE, quantity }];
+      const { id } = await till.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+      for (const step of ['ship', 'receive']) await till.succeed('POST', `/transfers/${id}/${step}`);
+    }
+    await pass(1);
+    await count(String(source_location_id));
+    await pass(14 * 24);
+  }
+  expect(await lostBy()).toEqual({ 'Esi Quaye': 50, 'Kwabena Owusu': 1 });
 });
 
 const SET_ASIDE = `INSERT INTO inventory_adjustments

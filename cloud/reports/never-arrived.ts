@@ -187,6 +187,17 @@ function withoutReturned(legs: Leg[], counts: Movement[]): Leg[] {
   });
 }
 
+/** Of what several people have moved the same way. Those are asked first who have moved about as many as are missing. */
+function sharedOut({ quantity, at }: Missing, moved: readonly Pick<Missing, 'id' | 'quantity'>[]): Missing[] {
+  let left = quantity;
+  const nearestFirst = moved.toSorted((a, b) => Math.abs(a.quantity - quantity) - Math.abs(b.quantity - quantity));
+  return nearestFirst.flatMap(({ id, quantity: most }, index) => {
+    const own = index === nearestFirst.length - 1 ? left : Math.min(left, most);
+    left -= own;
+    return own > TOLERANCE ? [{ id, quantity: own, at }] : [];
+  });
+}
+
 /** As long as nobody takes to see whether isolated goods are still good. */
 const DAYS_ASIDE = 34;
 
@@ -215,9 +226,17 @@ function leftAsideOf(movements: Movement[], now: number): Missing[] {
   for (let day = most.length - 1; day >= DAYS_ASIDE && still > TOLERANCE; day--) {
     still = Math.min(still, ...most.slice(day - DAYS_ASIDE, day + 1));
     const before = day > DAYS_ASIDE ? Math.min(still, ...most.slice(day - 1 - DAYS_ASIDE, day)) : 0;
-    const came = moved.findLast((row) => row.quantity_change > 0 && dayOf(row.at) <= first + day - DAYS_ASIDE);
-    if (came && still - before > TOLERANCE)
-      missing.push({ id: came.id, quantity: still - before, at: (first + day) * DAY_MS });
+    const came = moved.filter((row) => row.quantity_change > 0 && dayOf(row.at) <= first + day - DAYS_ASIDE);
+    const last = came.at(-1);
+    if (!last || still - before <= TOLERANCE) continue;
+    const ofDay = came.filter((row) => dayOf(row.at) === dayOf(last.at));
+    const lost = { id: last.id, quantity: still - before, at: (first + day) * DAY_MS };
+    missing.push(
+      ...sharedOut(
+        lost,
+        ofDay.map(({ id, quantity_change }) => ({ id, quantity: quantity_change })),
+      ),
+    );
   }
   return missing;
 }
@@ -264,6 +283,15 @@ function onRoadFor(legs: Leg[], counts: Movement[], now: number): Missing[] {
     const isStill = began < leg.leftAt && now - began > LOST_AFTER_MS && leg.cameAt > metUntil(leg.place, now);
     return isStill ? [{ id: leg.id, quantity, at: began + LOST_AFTER_MS }] : [];
   });
+}
+
+/** What came to the same place with them, since anybody has counted there. */
+function cameWith({ id }: Missing, legs: readonly Leg[], counts: readonly Movement[]): Leg[] {
+  const last = legs.find((leg) => leg.id === id);
+  if (!last) return [];
+  const wereMet = ({ cameAt }: Leg) =>
+    counts.some(({ place, at }) => place === last.place && at > cameAt && at <= last.cameAt);
+  return legs.filter((leg) => leg.place === last.place && leg.cameAt <= last.cameAt && !wereMet(leg));
 }
 
 /** By the movements with which they were last sent on. */
@@ -320,8 +348,14 @@ export function missingOnTheMove(
     ];
     const inAll = (lost: Missing[]) => sumBy(lost, ({ quantity }) => quantity);
     const beganAt = (lost: Missing[]) => Math.min(...lost.map(({ at }) => at));
-    return found.toSorted((a, b) => inAll(b) - inAll(a) || beganAt(a) - beganAt(b))[0] ?? [];
+    const [most = []] = found.toSorted((a, b) => inAll(b) - inAll(a) || beganAt(a) - beganAt(b));
+    return most.flatMap((lost) => sharedOut(lost, cameWith(lost, course.legs, counts)));
   });
   const all = [...aside, ...missing].map((lost) => noEarlierThanHeard(cloud, lost));
-  return new Map(all.map(({ id, quantity, at }) => [id, { quantity, at: toIso(at) }]));
+  return new Map(
+    [...Map.groupBy(all, ({ id }) => id)].map(([id, same]) => {
+      const at = toIso(Math.min(...same.map((lost) => lost.at)));
+      return [id, { quantity: sumBy(same, ({ quantity }) => quantity), at }];
+    }),
+  );
 }
