@@ -1,5 +1,4 @@
 import { newSyncUuid } from '#lib/ids.ts';
-import { notesWith } from '#lib/trade/money/ledger-notes.ts';
 import { METHOD_NAMES, methodsOffered, methodsWhere, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { described } from '../core/call.ts';
@@ -13,7 +12,7 @@ import { visitHeldAt } from '../field/visits.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { chargeAwaited } from '../sales/account-debts.ts';
 import { isCalledOff, isPaidFor, refreshSale, type Sale } from '../sales/sale-state.ts';
-import { notePaidAtDoor } from '../sales/transactions.ts';
+import { laterNotes, notePaidAtDoor } from '../sales/transactions.ts';
 import { countAsOwed } from '../sales/unknown-debtors.ts';
 import { paymentCalls } from './calls.ts';
 
@@ -107,7 +106,8 @@ export const paymentRoutes = described(paymentCalls, {
       throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
     }
     notePaidAtDoor(cloud, id, cloud.nowIso(), { payment_ref: firstText(body.payment_ref) ?? undefined });
-    save(cloud, 'transactions', { id, notes: notesWith(cloud.db.get('transactions', id)?.notes, body.notes) });
+    const transaction = cloud.db.get('transactions', id);
+    if (transaction) save(cloud, 'transactions', { id, notes: laterNotes(cloud, transaction, firstText(body.notes)) });
     const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';
     save(cloud, 'sale_tenders', { id, settled: true, till_status: tillStatus });
     refreshSale(cloud, id);

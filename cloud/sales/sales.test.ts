@@ -515,32 +515,35 @@ test.each([
 });
 
 test.each([
-  ['Kejetia 5 | Voided: by mistake', 'Kejetia 5 | Voided: by mistake'],
-  ['Ahinsan 12', 'Kejetia 5 · Ahinsan 12'],
-  [null, 'Kejetia 5'],
-])('whoever delivers an order reads what it was booked with, though a later row says %s', async (notes, stands) => {
-  const till = await cloud.signIn();
-  await till.push(sale('s', 3, { ...LATER, notes: 'Kejetia 5' }), sale('s', 3, { notes }));
-  expect((await cloud.row('sales', 's')).notes).toBe(stands);
-});
+  ['akosua', 'Kejetia 5, behind the bank', 'Kejetia 5, behind the bank'],
+  ['akosua', 'Ahinsan 12', 'Kejetia 5 · Ahinsan 12'],
+  ['kwabena', 'Kejetia 5 | Voided: by mistake', 'Kejetia 5 · Kwabena Owusu: Voided: by mistake'],
+  ['kwabena', 'Ahinsan 12. No more: Kejetia 5', 'Kejetia 5 · Kwabena Owusu: Ahinsan 12. No more: Kejetia 5'],
+  ['kwabena', null, 'Kejetia 5'],
+] as const)(
+  'whoever delivers an order reads what it was booked with, and who says more: %s, %s',
+  async (by, notes, stands) => {
+    const till = await cloud.signIn();
+    await till.push(sale('s', 3, { ...LATER, notes: 'Kejetia 5' }));
+    for (const _ of ['once', 'again']) await (await cloud.signIn(by)).push(sale('s', 3, { notes }));
+    expect((await cloud.row('sales', 's')).notes).toBe(stands);
+  },
+);
 
 test.each([
-  ['a van', LATER.metadata, 'vanId', false],
-  ['a van, as it hands them over', { ...LATER.metadata, stockCapturedAt: toIso(0) }, 'vanId', true],
-  ['a warehouse', LATER.metadata, 'warehouseId', true],
-  ['a van, as they are taken home', { fulfillmentMode: 'take_now' }, 'vanId', true],
+  ['a van', LATER.metadata, 'vanId', [false, false]],
+  ['a van, as it hands them over', { ...LATER.metadata, stockCapturedAt: toIso(0) }, 'vanId', [true, true]],
+  ['a warehouse', LATER.metadata, 'warehouseId', [true, false]],
+  ['a van, as they are taken home', { fulfillmentMode: 'take_now' }, 'vanId', [true, true]],
 ] as const)('an order names the place that its packer takes the goods from: %s', async (_, said, place, isKept) => {
   const rep = await cloud.signIn('yaw');
   const id = DEMO_BUSINESS[place];
-  const later = { ...said, fulfillmentSourceLocationId: id };
-  const metadata = { ...later, source: { fulfillment_source_location_id: id } };
-  const change = operation(
-    'sales',
-    { id: 's', metadata: later, source: { fulfillment_source_location_id: id } },
-    'update',
-  );
-  await rep.push(sale('s', 2, { metadata }), change);
-  const details = [(await cloud.row('sales', 's')).source, (await cloud.row('transactions', 's')).metadata];
-  // Whoever packs an order takes its goods from there.
-  expect(JSON.stringify(details).includes(id)).toBe(isKept);
+  const source = { fulfillment_source_location_id: id };
+  const metadata = { ...said, fulfillmentSourceLocationId: id };
+  await rep.push(sale('booked', 2, { metadata: { ...metadata, source } }));
+  await rep.push(sale('changed', 2, { metadata: { fulfillmentMode: said.fulfillmentMode } }));
+  await rep.push(operation('sales', { id: 'changed', metadata, source }, 'update'));
+  const named = async (sold: string) =>
+    JSON.stringify([(await cloud.row('sales', sold)).source, (await cloud.row('transactions', sold)).metadata]);
+  expect([(await named('booked')).includes(id), (await named('changed')).includes(id)]).toEqual(isKept);
 });

@@ -4,7 +4,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { notesWith } from '#lib/trade/money/ledger-notes.ts';
+import { joinNotes, notesWith } from '#lib/trade/money/ledger-notes.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
@@ -25,6 +25,7 @@ import { totalsOf } from '../customers/customers.ts';
 import { entriesNaming, freeOthersPayments, freeSaleId } from '../customers/ledger.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
+import { displayName } from '../members/members.ts';
 import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
 import { freeOthersRows } from '../stores/own-records.ts';
 import { mayHaveAccount } from './account-debts.ts';
@@ -224,22 +225,22 @@ function asFirstPacked(cloud: Cloud, before: Transaction, details: JsonRecord): 
 const FROM = ['fulfillmentSourceLocationId', 'fulfillment_source_location_id'];
 
 /**
- * Whoever packs an order takes its goods from the place that it names. That is the shop's floor or a warehouse: a van gives them as
- * they are handed over, and is named with that.
+ * Whoever packs an order takes its goods from the place that it names. That is the shop's floor or a warehouse, as it was booked: any
+ * other gives them as they are packed or handed over, and is named with that.
  */
-function withoutVan(cloud: Cloud, details: JsonRecord): JsonRecord {
+function withItsPlace(cloud: Cloud, isBooked: boolean, details: JsonRecord): JsonRecord {
   if (firstText(details.stockCapturedAt, details.stock_captured_at)) return details;
   const places = FROM.map((name) => cloud.db.get('inventory_locations', firstText(details[name]))?.location_type);
-  const isElsewhere = places.includes('agent_bag') || places.includes('isolation');
-  const own = isElsewhere ? omit(details, [...FROM, 'fulfillmentSourceType', 'fulfillment_source_type']) : details;
-  return details.source ? { ...own, source: withoutVan(cloud, asRecord(details.source)) } : own;
+  const isOther = isBooked || places.includes('agent_bag') || places.includes('isolation');
+  const own = isOther ? omit(details, [...FROM, 'fulfillmentSourceType', 'fulfillment_source_type']) : details;
+  return details.source ? { ...own, source: withItsPlace(cloud, isBooked, asRecord(details.source)) } : own;
 }
 
 /** What was taken home at the till is never packed, and what was paid for there is not paid by card again. */
 export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
   const details = asRecord(sent);
-  if (!before) return isForLater(details) ? withoutVan(cloud, details) : details;
-  if (!isTakenHome(cloud, before.id)) return asFirstPacked(cloud, before, withoutVan(cloud, details));
+  if (!before) return isForLater(details) ? withItsPlace(cloud, false, details) : details;
+  if (!isTakenHome(cloud, before.id)) return asFirstPacked(cloud, before, withItsPlace(cloud, true, details));
   const isPaidTwice =
     isClosedAtTill(cloud, before.id) && (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
   return omit(details, isPaidTwice ? ['shortPick', 'card_paid_cents'] : ['shortPick']);
@@ -455,9 +456,15 @@ function settleReturn(
 
 type Sent = Upload['transaction'];
 
-/** Whoever packs and delivers an order reads there where to, so later rows only add to it. */
-const laterNotes = (notes: string, said: string | null): string | null =>
-  said?.includes(notes) ? said : notesWith(notes, said);
+/** Whoever packs and delivers an order reads there where to. So others than its seller only add to it, with their name. */
+export function laterNotes(cloud: Cloud, { notes, cashier_id, metadata }: Transaction, said: string | null) {
+  const stands = notes ?? '';
+  const { workerId: by } = cloud;
+  if (!said || by === null || [cashier_id, asRecord(metadata).cashier_id].includes(by))
+    return said?.includes(stands) ? said : notesWith(notes, said);
+  const added = joinNotes(...said.split(/ [·|] /).filter((note) => !stands.includes(note)));
+  return added ? joinNotes(stands, `${displayName(cloud, by)}: ${added}`) : notes;
+}
 
 function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undefined, sent: Sent): Transaction {
   const [isSale, isVoid] = [!isReturn(before ?? sent), isVoided(sent)];
@@ -488,7 +495,7 @@ function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undef
     'transactions',
     {
       ...omit(sent, ['deleted_at', ...fixed]),
-      ...(before?.notes && { notes: laterNotes(before.notes, firstText(sent.notes)) }),
+      ...(before && !isTakenHome(cloud, before.id) && { notes: laterNotes(cloud, before, firstText(sent.notes)) }),
       // A till that has not heard of it sends the sale as it was, and what was handed back stays so.
       outcome: before?.outcome ?? outcomeOf(sent, isSale),
       store_id: store.id,
