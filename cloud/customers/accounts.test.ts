@@ -963,3 +963,25 @@ test("a new customer's money goes to no friend unread, with whose number somebod
     expect.stringMatching(/customer Ama \(0244000101\) [^\n]+ as Kofi Asante /),
   ]);
 });
+
+test.each<[string, () => TestTill, JsonRecord, unknown[]]>([
+  ['a manager, with an address', () => manager, { address: 'Ahinsan' }, []],
+  ['a cashier, with nothing new', () => cashier, {}, []],
+  [
+    'a cashier, with an address',
+    () => cashier,
+    { address: 'Ahinsan' },
+    [expect.stringMatching(/Akua[^\n]+: address$/)],
+  ],
+  [
+    'a cashier, with a map pin',
+    () => cashier,
+    { latitude: 6.65, longitude: -1.6 },
+    [expect.stringMatching(/: map pin$/)],
+  ],
+])('a customer is entered once more by %s', async (_, person, place, told) => {
+  const { name, phone } = await cloud.row('customers', AKUA.customer_id);
+  await person().push(operation('customers', { name, phone, ...place }));
+  expect(await cloud.row('customers', AKUA.customer_id)).toMatchObject(place);
+  expect(await readBy(await cloud.signIn('abena'), 'joined_accounts')).toEqual(told);
+});

@@ -2,6 +2,7 @@
 // somebody else: those who run the outlet read of it.
 
 import { formatCurrency } from '#lib/money.ts';
+import { fieldWord } from '#lib/trade/field-words.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
@@ -128,6 +129,14 @@ export function tellOfJoinedAccounts(
     return;
   }
   tellAsJoined(authored, [loser, winner].map((customer) => accountText(authored, customer)).join('; '));
+}
+
+/** What is on its way to a customer goes where their entry says. Call with what it gains from somebody who may not change it. */
+export function tellOfGained(authored: AuthoredOperation, { name, phone }: Row<'customers'>, gained: JsonRecord): void {
+  const known = Object.keys(gained).filter((field) => field !== 'is_active' && (gained[field] ?? '') !== '');
+  const words = [...new Set(known.map(fieldWord))];
+  if (words.length > 0)
+    tellAsJoined(authored, `${withPhone(name, phone)} was entered anew, and now has: ${words.join(', ')}`);
 }
 
 /** Sales Reps are paid by whom they bring in. Call with two customers who were one, and whose they are now. */

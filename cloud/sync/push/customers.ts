@@ -24,7 +24,7 @@ import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { claimCustomer } from '../../stores/own-records.ts';
-import { tellOfJoinedAccounts, tellOfOtherHolder, tellOfTakenCustomer } from './account-holders.ts';
+import { tellOfGained, tellOfJoinedAccounts, tellOfOtherHolder, tellOfTakenCustomer } from './account-holders.ts';
 import { workerOf } from './authors.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
@@ -99,6 +99,7 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
       ...notKept('customers', winner, omit(typed, SAME_IN_TWINS)),
       ...notKept('customer_profiles', terms, typedTerms),
     ]);
+  if (!winner.is_default && !can(actor, 'customers:update')) tellOfGained(authored, winner, Object.fromEntries(gained));
   const saved = saveEdit(cloud, 'customers', winner, Object.fromEntries(gained));
   // A colleague's customer would else be had by entering them anew, and giving the old entry the new number.
   const isOlder = isNews && !saved.is_default && loser !== undefined && loser.created_at < saved.created_at;
