@@ -10,6 +10,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { displayName } from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
+import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
@@ -101,7 +102,13 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, news }: Gathere
     const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
     return product ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }] : [];
   });
-  if (sumBy(lines, ({ cents }) => cents) < WORTH_A_WORD_CENTS) return;
+  if (sumBy(lines, ({ cents }) => cents) < WORTH_A_WORD_CENTS) {
+    // Bit by bit it may still come to more.
+    for (const { kind, record_id, at, amount } of news)
+      if (cloud.now() - Date.parse(at) < KEPT_BY_DEVICE_MS)
+        gather(cloud, { kind, record_id, store_id: store.id, user_id: by, at, amount });
+    return;
+  }
   const name = displayName(cloud, by);
   tellOf(cloud, {
     store_id: store.id,
@@ -116,7 +123,7 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, news }: Gathere
 
 function noteExplained(cloud: Cloud, count: JsonRecord, late: Cloud['changes'], quantity: number): void {
   const [{ row, by }] = late as [Cloud['changes'][number]];
-  const record_id = [count.product_id, count.reference_id, row.reference_id].join(':');
+  const record_id = [count.product_id, count.reference_id, row.id].join(':');
   const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id: by ?? cloud.userId };
   gather(cloud, { ...news, at: String(count.created_at), amount: quantity });
 }

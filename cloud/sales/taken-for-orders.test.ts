@@ -352,6 +352,26 @@ test('whoever counted reads at noon whose late sales have explained what was mis
   expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(/Akosua[\s\S]+: 50 × [^,\n]+$/)]);
 });
 
+test.each([
+  ['in parts', 0, [49.9, 0.1], '50 ×'],
+  ['bit by bit, on one day after the other', 24, [2, 2], '2 × [^,]+, 2 ×|4 ×'],
+])('whoever counted reads of late sales, also where their goods come %s', async (_, hours, parts, told) => {
+  await pass(1);
+  const created_at = ago(0);
+  await pass(1);
+  const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await pass(1);
+  await cashier.push(sale('sold', 50, { created_at }));
+  for (const bags of parts) {
+    await cashier.push(ofSale('sold', -bags, { timestamp: created_at }));
+    await pass(hours);
+  }
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(told)]);
+});
+
 test('goods that a count has missed are asked for where an order that was packed later is said to have taken them', async () => {
   const taken = (timestamp: string) =>
     ofSale('order', -50, { adjustment_id: packedLineId('order', 'order-line'), timestamp });
