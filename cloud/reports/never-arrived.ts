@@ -286,12 +286,15 @@ function onRoadFor(legs: Leg[], counts: Movement[], now: number): Missing[] {
 }
 
 /** What came to the same place with them, since anybody has counted there. */
-function cameWith({ id }: Missing, legs: readonly Leg[], counts: readonly Movement[]): Leg[] {
-  const last = legs.find((leg) => leg.id === id);
-  if (!last) return [];
-  const wereMet = ({ cameAt }: Leg) =>
-    counts.some(({ place, at }) => place === last.place && at > cameAt && at <= last.cameAt);
-  return legs.filter((leg) => leg.place === last.place && leg.cameAt <= last.cameAt && !wereMet(leg));
+function cameWith(
+  lost: Missing,
+  legs: readonly Leg[],
+  counts: readonly Movement[],
+): Pick<Missing, 'id' | 'quantity'>[] {
+  const last = legs.find(({ id }) => id === lost.id);
+  if (!last) return [lost];
+  const countedAt = counts.findLast(({ place, at }) => place === last.place && at <= last.cameAt)?.at ?? 0;
+  return legs.filter(({ place, cameAt }) => place === last.place && cameAt >= countedAt && cameAt <= last.cameAt);
 }
 
 /** By the movements with which they were last sent on. */
