@@ -107,8 +107,8 @@ function editTimes(first: JsonRecord, second: JsonRecord): JsonRecord {
   return kept.length > 0 ? { [EDITED_AT]: times } : {};
 }
 
-/** Two steps of one record as one. Null when the second takes the first back. */
-export function joinEdits(first: JsonRecord, second: JsonRecord): JsonRecord | null {
+/** Two steps of one record as one. Null when the second takes the first back. `earlier`: what steps before them have yet to send. */
+export function joinEdits(first: JsonRecord, second: JsonRecord, earlier: JsonRecord = {}): JsonRecord | null {
   const before = { ...asRecord(second[LOCAL_BEFORE]), ...asRecord(first[LOCAL_BEFORE]) };
   const details = { ...asRecord(second[DETAILS_BEFORE]), ...asRecord(first[DETAILS_BEFORE]) };
   const loaded = { ...asRecord(second[LOADED]), ...asRecord(first[LOADED]) };
@@ -119,6 +119,6 @@ export function joinEdits(first: JsonRecord, second: JsonRecord): JsonRecord | n
     [LOCAL_BEFORE]: before,
     ...(DETAILS_BEFORE in second && { [DETAILS_BEFORE]: details }),
   };
-  const takenBack = Object.keys(before).filter((name) => isEqual(joined[name], before[name]));
+  const takenBack = Object.keys(before).filter((name) => isEqual(joined[name], { ...before, ...earlier }[name]));
   return withoutFields(joined, takenBack);
 }

@@ -3,7 +3,7 @@ import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { errorThen, nowIso, parseTimeMs, toIso } from '#lib/time.ts';
-import { asRecord, firstText, pick } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { clockAheadMs, clockSetMs, lastCloudTime, setSinceMs } from '../cloud/clock.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
@@ -220,6 +220,13 @@ async function gatherInCreate(
   return { ...create, ...gathered };
 }
 
+/** A till that had lost its last writes finds them again behind what was done there since. */
+async function readEarlierSteps({ id, entity_type, entity_id }: OutboxRow, db: LocalDb): Promise<JsonRecord> {
+  const where = `entity_type = ? AND entity_id = ? AND id <> ? AND ${SQL_OPEN}`;
+  const rows = await selectOutboxRows(where, [entity_type, entity_id, id], db);
+  return Object.assign({}, ...rows.map(({ payload }) => asRecord(payload)));
+}
+
 /** The two steps as one, for a row of its own. Null when there is nothing more to send than what `last` holds now. */
 async function joinToStep(last: OutboxRow, { entityType, payload }: OutboxEntry, db: LocalDb): Promise<object | null> {
   if (last.operation === 'create') {
@@ -229,7 +236,7 @@ async function joinToStep(last: OutboxRow, { entityType, payload }: OutboxEntry,
   }
   await markSuperseded(last.id, JOINED_NOTES[entityType] ?? 'Superseded by the next change of this record', db);
   const [first, second] = [asRecord(last.payload), asRecord(payload)];
-  if (isEdit(payload)) return joinEdits(first, second);
+  if (isEdit(payload)) return joinEdits(first, second, await readEarlierSteps(last, db));
   const before = { ...asRecord(second[LOCAL_BEFORE]), ...asRecord(first[LOCAL_BEFORE]) };
   return LOCAL_BEFORE in second ? { ...second, [LOCAL_BEFORE]: before } : payload;
 }

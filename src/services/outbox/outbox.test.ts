@@ -59,6 +59,24 @@ test('an edit supersedes waiting edits of its record, but no create and nothing 
   expect(await outboxRow(failed)).toMatchObject({ sync_status: 'synced', conflict_resolution: 'superseded' });
 });
 
+test('what is taken back goes up all the same where an earlier step has yet to change it', async () => {
+  const step = (is_active: boolean) => ({
+    id: 'c1',
+    is_active,
+    base_version: 1,
+    local_before: { is_active: !is_active },
+  });
+  const about = { entityType: 'customers', entityId: 'c1', operation: 'update' } as const;
+  const found = await queueChange('customers', 'c1', step(false), {
+    operation: 'update',
+    last_error: 'No answer came',
+  });
+  await enqueue({ ...about, payload: step(false) });
+  const last = await enqueue({ ...about, payload: step(true) });
+  expect(await openIds()).toEqual([found, last]);
+  expect(JSON.parse((await outboxRow(last))?.payload ?? '')).toMatchObject({ is_active: true });
+});
+
 test('a read-only device queues nothing unless the writer insists', async () => {
   outboxHooks.hang({ assertCanMutateOffline: () => Promise.reject(new Error('view only')) });
   await expect(enqueue(edit)).rejects.toThrow('view only');
