@@ -119,8 +119,11 @@ test('who signs out with a network leaves no token, and what they do offline aft
   await logout();
   await signIn(kwabena);
   expect([await statusOf(saleId), await listOpenQueueItems()]).toEqual(['cancelled', []]);
-  // Nobody asks them whether it was they who did what they have sent themselves.
-  expect(await cloud.rows('messages', { type: 'named_sales' })).toEqual([]);
+  // They read of the sale that their colleague has sent, and not of the void that they have sent themselves.
+  const told = await cloud.rows('messages', { type: 'named_sales' });
+  expect(told.map(({ body }) => body.match(/(?<=\d\d:\d\d: ).*/g))).toEqual([
+    [expect.stringMatching(/^sale #\w+, ₵32.00$/)],
+  ]);
 });
 
 test('what one business leaves unsent is hidden from the next on the device, and goes up when its people are back', async () => {
