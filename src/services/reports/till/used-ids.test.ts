@@ -93,11 +93,11 @@ test('what a packer has handed back is out of "Cash to count", though a sale on 
   expect(await cashOf('sale_id', 'order')).toBe(12_800);
 });
 
-test("returns and refunds count for their own sale, though that sale had the id of an order's refund", async () => {
+test("returns and refunds count for their own sale, though they had the ids of orders' refunds", async () => {
   const refundId = shortRefundIdForSale('order');
   await hear(sale(refundId, 3));
-  await hear(returnOf(refundId, 1));
-  await hear(sale('order', 5, LATER));
+  await hear(returnOf(refundId, 1, { id: shortRefundIdForSale('other') }));
+  await hear(sale('order', 5, LATER), sale('other', 1, LATER));
   const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }];
   await hear(
     change('order', { metadata: { shortPick: { decidedAt: cloud.cloud.nowIso(), lines } } }),

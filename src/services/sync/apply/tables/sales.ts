@@ -183,7 +183,9 @@ export const SALE_APPLIERS: Applier[] = [
       await mirrorFulfillmentIntoSales(db, rows, now);
     },
     // The refund of an order that is packed may need its id, and so would not count beside a sale.
-    remove: deleteRows('transactions'),
+    async remove(rows, context) {
+      for (const table of ['transactions', 'sale_returns'] as const) await deleteRows(table)(rows, context);
+    },
   }),
   mirror('sales', {
     touches: ['sale_items', 'transactions'],
