@@ -114,3 +114,18 @@ test('goods that are set aside one by one before each count are missing as if th
   ]);
   expect(missingOf(moved, counts)).toEqual([80]);
 });
+
+test('the losses of a hundred products take no minute, though all have gone round and round between three places', () => {
+  const counts = months.flatMap((at) => ['floor', 'warehouse'].map((place) => ({ place, at: at + 29 * DAY_MS })));
+  const places = ['floor', 'warehouse', 'aside'];
+  const moved = Array.from({ length: 8 * 66 }, (_, index) => ({
+    at: DAY_MS + index * 10 * HOUR_MS,
+    source: places[index % 3] ?? '',
+    place: places[(index + 1) % 3] ?? '',
+    quantity: 5 + (index % 7) / 100,
+  }));
+  const before = process.cpuUsage();
+  for (let product = 0; product < 100; product++) expect(missingOf(moved, counts)).toEqual([]);
+  // It takes a third of a second, and a hundred times as long where each way counts by itself.
+  expect(process.cpuUsage(before).user / 1e6).toBeLessThan(10);
+});

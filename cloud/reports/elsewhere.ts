@@ -115,6 +115,7 @@ interface Edge {
 /** How much can get from the first node to the second. */
 class Network {
   readonly #nodes: Edge[][] = [[], []];
+  readonly #edges: Edge[] = [];
 
   node(): number {
     return this.#nodes.push([]) - 1;
@@ -123,13 +124,15 @@ class Network {
   join(from: number, to: number, most: (met: Met) => number): Edge {
     const [there, back] = [this.#nodes[from] ?? [], this.#nodes[to] ?? []];
     const edge = { to, most, left: 0, back: back.length };
+    const undone = { to: from, most: () => 0, left: 0, back: there.length };
     there.push(edge);
-    back.push({ to: from, most: () => 0, left: 0, back: there.length - 1 });
+    back.push(undone);
+    this.#edges.push(edge, undone);
     return edge;
   }
 
   flow(met: Met): number {
-    for (const edge of this.#nodes.flat()) edge.left = edge.most(met);
+    for (const edge of this.#edges) edge.left = edge.most(met);
     let total = 0;
     for (;;) {
       const more = this.#push(0, Infinity, new Set());
@@ -290,20 +293,28 @@ function unmetUntil(course: Course, until: number) {
   return null;
 }
 
-/** What goes to and fro between two places while nobody counts is as good as one way there and one back. */
+/** Goods that go on from place to place do so a few times while nobody counts. */
+const MOST_TURNS = 4;
+
+/**
+ * What goes to and fro between two places while nobody counts is as good as one way there and one back, and so is what goes round
+ * between many, time and again.
+ */
 function joined(legs: readonly Leg[], counts: readonly Count[]): Leg[] {
   const all: Leg[] = [];
-  let [pair, counted, own] = ['', Infinity, new Map<string | null, number>()];
+  let [pair, turns, counted, own] = ['', 0, -Infinity, new Map<string, number>()];
   for (const leg of legs) {
     const places = [leg.source, leg.place].sort().join();
-    if (places !== pair || leg.cameAt >= counted) {
-      [pair, own] = [places, new Map()];
+    const isCounted = leg.cameAt >= counted;
+    if (isCounted || (places !== pair && turns < MOST_TURNS)) {
+      [pair, turns, own] = [places, isCounted ? 1 : turns + 1, new Map()];
       counted = counts[beginOf(counts, ({ at }) => at >= leg.leftAt)]?.at ?? Infinity;
     }
-    const index = own.get(leg.place) ?? all.length;
+    const way = [leg.source, leg.place].join();
+    const index = own.get(way) ?? all.length;
     const { leftAt = leg.leftAt, quantity = 0 } = all[index] ?? {};
     all[index] = { ...leg, leftAt, quantity: quantity + leg.quantity };
-    own.set(leg.place, index);
+    own.set(way, index);
   }
   return all;
 }
