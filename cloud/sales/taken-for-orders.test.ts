@@ -97,6 +97,25 @@ test('goods that somebody else has taken for a sale, or for one that never comes
   expect(ofManager?.body).toMatch(/\n\n[^\n]+sale #NEVER, which has never come, 5 × [^\n]+$/s);
 });
 
+test.each([
+  ['days later', 4 * 24, /Yaw [^\n]+\n\n[^\n]+sale #SOLD of Akosua[^\n]+, 5 × [^\n]+$/s],
+  ['never', 0, null],
+])(
+  'who takes the goods of a counter sale is asked, though its till says that it was its own %s',
+  async (_, hours, told) => {
+    await cashier.push(sale('sold', 5));
+    await rep.push(ofSale('sold', -5));
+    for (let day = 0; day < hours / 24; day++) {
+      await pass(24);
+      await manager.push();
+    }
+    if (hours > 0) expect(await areTaken(cashier, ofSale('sold', -5))).toEqual([true]);
+    await pass(15 * 24);
+    await manager.push();
+    expect(await readBy(manager, 'taken_for_orders')).toEqual(told ? [expect.stringMatching(told)] : []);
+  },
+);
+
 test('whoever takes the goods of an order that a colleague packs is asked for them', async () => {
   const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
   const stamp = (id: string) => change(id, { metadata: { stockCapturedAt: ago(0) } });

@@ -185,6 +185,11 @@ export function tellOfTakenForOrders(cloud: Cloud): void {
     else if (sale && isOnItsWay(cloud, sale)) {
       const news = { kind: 'not_handed_over', record_id: sale_id, store_id: sale.store_id, user_id, at };
       gather(cloud, news, HANDED_OVER_WITHIN_MS - EXPLAINED_WITHIN_MS);
+    } else if (sale && isTakenHome(cloud, sale_id) && cloud.now() < Date.parse(at) + HANDED_OVER_WITHIN_MS) {
+      // The till that has sold them may yet say that it was its own.
+      const due_at = toIso(Date.parse(at) + HANDED_OVER_WITHIN_MS);
+      save(cloud, 'taken_for_orders', { id: taken.id, due_at });
+      return;
     }
     remove(cloud, 'taken_for_orders', { id: taken.id });
   });
