@@ -1115,6 +1115,11 @@ describe('a till that two people share', () => {
     'sends all of it': (till, his, hers) => till.push(...his, ...hers),
     'sends only her own sale': (till, _, hers) => till.push(...hers),
     'says that nothing waits there': (till) => till.pull(),
+    'sends her own sale, and a Sales Rep the rest,': async (till, his, hers) => {
+      await till.push(...hers);
+      const said = his.map((row) => ({ ...row, queued_by_user_id: manager.userId }));
+      await (await cloud.signIn('yaw', 'adum', till.deviceId)).push(...said);
+    },
   };
 
   test.each(Object.keys(DEEDS).flatMap((deed) => Object.keys(FIRST).map((first) => [deed, first] as const)))(

@@ -111,7 +111,7 @@ export function noEarlierThanSent(
   storeId: string,
   ...times: string[]
 ): string {
-  const ownMs = ownSentUntilMs(cloud, storeId, authored.actor.userId) ?? Infinity;
+  const ownMs = ownSentUntilMs(cloud, storeId, authored.worker.userId) ?? Infinity;
   const sinceMs = Math.min(madeSinceMsOf(cloud, authored, storeId), ownMs, cloud.now());
   return toIso(Math.max(sinceMs, ...times.map((time) => parseTimeMs(time) ?? 0)));
 }
