@@ -56,8 +56,11 @@ function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)): string
     return `order ${saleNumber(cloud, order.id)}, handed over unpaid`;
   if (entityType !== 'transactions' || kind === 'delete') return null;
   const id = rowIdOf({ ...authored, payload: sent });
+  const number = saleNumber(cloud, id, firstText(sent.payment_ref));
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';
-  return `${what} ${saleNumber(cloud, id, firstText(sent.payment_ref))}, ${amount}`;
+  // Whoever has booked an order knows that it is theirs, but not that they are said to have its money.
+  const isPaidSince = asRecord(entry.metadata).paidAt && statusWord(sent.payment_status) === 'completed';
+  return what === 'sale' && isPaidSince ? `payment of ${amount} for order ${number}` : `${what} ${number}, ${amount}`;
 }
 
 /** What else was done, and to what: it may be gone, or still to come. */
