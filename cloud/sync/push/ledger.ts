@@ -1,5 +1,6 @@
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isBeyondSale, isCausedBy, KNOWN_TO_CLOUD, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
@@ -7,6 +8,7 @@ import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
   decidedRefundCreditId,
+  missingDebtIdForSale,
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
 import { CLEARING_ENDS, clearingOf, creditSpentAtTillCents, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
@@ -507,12 +509,18 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   letRowsOfVoidCount(cloud, row);
 }
 
+/** What the cloud books in the place of a sale's missing debts is no till's: theirs stand beside it. */
+function entryIdOf(authored: AuthoredOperation): string {
+  const [id, saleId] = [rowIdOf(authored), firstText(authored.payload.transaction_id)];
+  return saleId && id === missingDebtIdForSale(saleId) ? seededUuid(`beside:${id}`) : id;
+}
+
 export const credit_transactions: EntityHandler = {
   changedHands: true,
 
   right(authored) {
     const { payload } = authored;
-    const id = rowIdOf(authored);
+    const id = entryIdOf(authored);
     const known = knownRow(authored, id);
     const type = known?.type ?? typeOf(authored);
     const clearing = clearingOf({ ...payload, type });
@@ -533,7 +541,7 @@ export const credit_transactions: EntityHandler = {
 
   apply(authored) {
     const { cloud, payload } = authored;
-    const id = rowIdOf(authored);
+    const id = entryIdOf(authored);
     const known = knownRow(authored, id);
     if (known) return repeatEntry(authored, known);
     const saleId = firstText(payload.transaction_id);

@@ -3,8 +3,14 @@
 import { expect, test } from 'vitest';
 import { bookRemainingMoney } from '#db/money-book.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { codBookingDebitIdForSale, codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { HOUR_MS } from '#lib/time.ts';
+import {
+  codBookingDebitIdForSale,
+  codShortSupplyCreditIdForSale,
+  missingDebtIdForSale,
+} from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { sumBy } from '#lib/values.ts';
 import { commitShortPick } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { runIntegrityAfterSyncCycle } from '#services/sync/healers/integrity.ts';
 import { demoCustomerId, type TestTill } from '#tests/cloud.ts';
@@ -21,6 +27,7 @@ import {
   saleOnAccount,
   shortRefundOf,
 } from '../../../../cloud/testing/operations.ts';
+import { listSpentCredit } from './spent-credit.ts';
 
 const { db, cloud, sync, storeId } = useSyncedDevice('kwabena');
 const KOFI = { customer_id: demoCustomerId('kofi') };
@@ -127,5 +134,26 @@ test.each([
     await commitShortPick({ saleId: 'order', storeId, actorId: null, lines, isMarketplace: false, online: true });
     await sync();
     expect({ drawer: await cashOf('sale_id', 'order'), account: (await balance()) - before }).toEqual(left);
+  },
+);
+
+test.each([
+  ['of its own', 'debit'],
+  ['under which the cloud books a missing debt', missingDebtIdForSale('order')],
+])(
+  'all store credit that a sale has spent is listed, though its till names one cent of it, by an id %s',
+  async (_, id) => {
+    const akosua = await cloud.signIn('akosua');
+    await hear(ledgerRow('payment', -16_000, { ...KOFI, cause: 'added_to_credit' }));
+    const before = await balance();
+    await cloud.advanceClock(HOUR_MS);
+    const order = saleOnAccount('order', 5, { ...KOFI, metadata: { creditApplied: 1 } });
+    const spent = ledgerRow('debit', 1, { ...KOFI, id, transaction_id: 'order', cause: 'credit_spent' });
+    await akosua.push(order, spent, ofSale('order', -5));
+    await cloud.advanceClock(HOUR_MS);
+    await hear();
+    const listed = await listSpentCredit(storeId, '2020-01-01', '2099-01-01', 'Africa/Accra');
+    const spentCents = sumBy(listed, (row) => (row.id === 'order' ? row.cents : 0));
+    expect([(await balance()) - before, spentCents]).toEqual([16_000, 16_000]);
   },
 );
