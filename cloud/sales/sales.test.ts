@@ -531,6 +531,18 @@ test.each([
 );
 
 test.each([
+  ['Ahinsan 12', 'Kejetia 5 · Kwabena Owusu, sent by Akosua Mensah: Ahinsan 12'],
+  ['Gate 2 · Abena: Tafo 3', 'Kejetia 5 · Kwabena Owusu, sent by Akosua Mensah: Gate 2, Abena: Tafo 3'],
+  ['Kejetia 5', 'Kejetia 5'],
+])("whoever sends it as its seller's adds %s to an order's note with their own name", async (notes, stands) => {
+  const [seller, colleague] = [await cloud.signIn('kwabena'), await cloud.signIn()];
+  await cloud.signIn('kwabena', 'adum', colleague.deviceId);
+  await seller.push(sale('s', 3, { ...LATER, notes: 'Kejetia 5', cashier_id: seller.userId }));
+  await colleague.push({ ...sale('s', 3, { notes }), queued_by_user_id: seller.userId });
+  expect((await cloud.row('sales', 's')).notes).toBe(stands);
+});
+
+test.each([
   ['a van', LATER.metadata, 'vanId', [false, false]],
   ['a van, as it hands them over', { ...LATER.metadata, stockCapturedAt: toIso(0) }, 'vanId', [true, true]],
   ['a warehouse', LATER.metadata, 'warehouseId', [true, false]],

@@ -456,14 +456,19 @@ function settleReturn(
 
 type Sent = Upload['transaction'];
 
-/** Whoever packs and delivers an order reads there where to. So others than its seller only add to it, with their name. */
+/**
+ * Whoever packs and delivers an order reads there where to. So others than its seller only add to it, with their name, as does who
+ * sends what is said to be the seller's. None of it may look like the next person's words.
+ */
 export function laterNotes(cloud: Cloud, { notes, cashier_id, metadata }: Transaction, said: string | null) {
   const stands = notes ?? '';
-  const { workerId: by } = cloud;
-  if (!said || by === null || [cashier_id, asRecord(metadata).cashier_id].includes(by))
-    return said?.includes(stands) ? said : notesWith(notes, said);
-  const added = joinNotes(...said.split(/ [·|] /).filter((note) => !stands.includes(note)));
-  return added ? joinNotes(stands, `${displayName(cloud, by)}: ${added}`) : notes;
+  const { workerId: by, senderId } = cloud;
+  const isSellers = senderId === null && [cashier_id, asRecord(metadata).cashier_id].includes(by);
+  if (!said || by === null || isSellers) return said?.includes(stands) ? said : notesWith(notes, said);
+  const parts = said.split(/\s*[·|\n]\s*/);
+  const added = parts.filter((note) => !stands.includes(note)).join(', ');
+  const names = [displayName(cloud, by), ...(senderId ? [`sent by ${displayName(cloud, senderId)}`] : [])].join(', ');
+  return added ? joinNotes(stands, `${names}: ${added}`) : notes;
 }
 
 function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undefined, sent: Sent): Transaction {
