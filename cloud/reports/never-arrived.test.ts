@@ -546,6 +546,29 @@ describe('in isolation', () => {
     expect(await lostBy()).toEqual({ 'Esi Quaye': 50, 'Kwabena Owusu': 1 });
   });
 
+  test.each([1, 240])('whoever puts theirs back answers for none that came %i hours after them', async (hours) => {
+    await manager.push(...isolate(50));
+    await pass(hours);
+    const { deviceId } = await signInKeeper();
+    await (await cloud.signIn('esi', 'adum', deviceId)).push(...isolate(50));
+    await pass(1);
+    await take(manager, 'release', 50);
+    await pass(26 * 24);
+    expect(await lostBy()).toEqual({});
+    await pass(12 * 24);
+    expect(await lostBy()).toEqual({ 'Esi Quaye': 50 });
+  });
+
+  test('goods that are set aside each week, and back on their shelf two weeks later, are not lost', async () => {
+    for (let week = 0; week < 10; week++) {
+      await manager.push(...isolate(5));
+      await pass(1);
+      if (week >= 2) await take(manager, 'release', 5);
+      await pass(7 * 24 - 1);
+    }
+    expect(await lost()).toBe(0);
+  });
+
   test.each([
     ['the same week', 5],
     ['once those of the next have come', 9],

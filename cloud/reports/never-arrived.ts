@@ -198,6 +198,49 @@ function sharedOut({ quantity, at }: Missing, moved: readonly Pick<Missing, 'id'
   });
 }
 
+/**
+ * Takes from each row what others of the same person make good: each of `after` that of their first `before`, as long as that is no
+ * older than this.
+ */
+function madeGood(
+  rows: readonly Movement[],
+  isBefore: (row: Movement) => boolean,
+  isAfter: (row: Movement) => boolean,
+  longestMs: number,
+): Movement[] {
+  const all = rows.map((row) => ({ ...row }));
+  const open = new Map<string | null, { own: Movement[]; next: number }>();
+  for (const row of all) {
+    const known = open.get(row.adjusted_by) ?? { own: [], next: 0 };
+    open.set(row.adjusted_by, known);
+    if (isBefore(row)) known.own.push(row);
+    while (isAfter(row) && Math.abs(row.quantity_change) > TOLERANCE) {
+      const first = known.own[known.next];
+      if (!first) break;
+      if (row.at - first.at <= longestMs) {
+        const good = Math.min(Math.abs(first.quantity_change), Math.abs(row.quantity_change));
+        first.quantity_change -= Math.sign(first.quantity_change) * good;
+        row.quantity_change -= Math.sign(row.quantity_change) * good;
+        if (Math.abs(first.quantity_change) > TOLERANCE) break;
+      }
+      known.next += 1;
+    }
+  }
+  return all;
+}
+
+const isPutBack = ({ reference_type, quantity_change }: Movement): boolean =>
+  reference_type === 'isolation_release' && quantity_change < 0;
+
+const isPutAside = ({ is_isolated, quantity_change }: Movement): boolean => is_isolated === 1 && quantity_change > 0;
+
+/**
+ * Whoever puts back what they had set aside answers for nothing that others have set aside meanwhile. What they set aside anew by
+ * the next day has not been away.
+ */
+const withoutPutBack = (rows: readonly Movement[]): Movement[] =>
+  madeGood(madeGood(rows, isPutBack, isPutAside, DAY_MS), isPutAside, isPutBack, Infinity);
+
 /** As long as nobody takes to see whether isolated goods are still good. */
 const DAYS_ASIDE = 34;
 
@@ -206,7 +249,7 @@ const DAYS_ASIDE = 34;
  * Whoever writes goods off takes those first that came first, and they are lost already.
  */
 function leftAsideOf(movements: Movement[], now: number): Missing[] {
-  const moved = levelsOf(movements);
+  const moved = levelsOf(withoutPutBack(movements));
   const [first, today] = [dayOf(moved[0]?.at ?? now), dayOf(now)];
   const writtenOff = ({ reference_type, quantity_change }: Movement) =>
     reference_type === 'isolation_write_off' ? -quantity_change : 0;
