@@ -77,10 +77,14 @@ export function withTimesHere(sender: Sender, record: JsonRecord, names: readonl
   return wrong.length > 0 ? { ...record, ...Object.fromEntries(here) } : record;
 }
 
-/** A device tells of the same moment again. Where its clock is wrong, the line may have taken longer this time. */
+/**
+ * A device tells of the same moment again. Where its clock is wrong, the line may have taken longer this time. What was still to come
+ * when it arrived stands here as of then.
+ */
 export function isSameMoment(sender: Sender, time: unknown, known: unknown): boolean {
   const knownMs = parseTimeMs(known);
   if (knownMs === null || parseTimeMs(time) === knownMs) return knownMs !== null;
   const here = Date.parse(timeHere(sender.cloud, time, sender.clockAheadMs));
-  return isOnWrongDay(sender, time) && Math.abs(here - knownMs) <= LONGEST_DELAY_MS;
+  const wasToCome = (parseTimeMs(time) ?? 0) > knownMs && here <= knownMs;
+  return (isOnWrongDay(sender, time) || wasToCome) && Math.abs(here - knownMs) <= LONGEST_DELAY_MS;
 }

@@ -192,6 +192,17 @@ describe('every operation counts once', () => {
     expect((await till.snapshot()).store.id).toBe(adum.id);
   });
 
+  test('money that a clock has dated ahead is the same when it comes again later', async () => {
+    const till = await cloud.signIn();
+    const ahead = 8 * MINUTE_MS;
+    const payment = ledgerRow('payment', -700, { id: 'p', created_at: toIso(cloud.cloud.now() + ahead) });
+    const send = (about: object) => till.push({ ...payment, clock_ahead_ms: ahead, ...about });
+    expect(await send({})).toMatchObject([{ success: true }]);
+    await cloud.advanceClock(2 * ahead);
+    expect(await send({ id: 'again' })).toMatchObject([{ success: true }]);
+    expect(await send({ id: 'other', clock_ahead_ms: 0 })).toMatchObject([{ code: 'LEDGER_ID_TAKEN' }]);
+  });
+
   test('the same id with another payload is handled anew', async () => {
     const till = await cloud.signIn('kwabena');
     const customer = operation('customers', { name: 'Ama' });
