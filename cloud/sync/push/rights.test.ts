@@ -266,7 +266,7 @@ test('of a row that somebody may send, only what they may change is taken', asyn
   expect(await cloud.row('sales', 'order')).toMatchObject({
     fulfillment_status: 'placed',
     total_cents: 6400,
-    notes: 'Ring',
+    notes: 'Akosua Mensah: Ring',
   });
 });
 
