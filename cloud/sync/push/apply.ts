@@ -318,8 +318,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
 /** Whoever works on a till can read what waits there, and send it as their own before it is sent as its author's. */
 function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   const saved = cloud.db.get('saved_answers', answerId(operation));
-  const userId = provenAuthorId(cloud, caller, operation) ?? caller.userId;
-  const { clockAheadMs } = operation;
+  const { clockAheadMs, queuedBy } = operation;
+  const userId = provenAuthorId(cloud, caller, operation) ?? queuedBy ?? caller.userId;
   const isTheirs = saved?.record_id?.startsWith(`${userId}:`);
   const isSameTime = Math.abs((saved?.clock_ahead_ms ?? clockAheadMs) - clockAheadMs) <= LONGEST_DELAY_MS;
   if (!saved?.record_id || (isTheirs && (isSameTime || saved.sent_by === userId))) return;

@@ -3,7 +3,7 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
-import { ago, areTaken, cashier, cloud, manager, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, manager, pass, readBy, rep, signInKeeper, stock, visit } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { AKUA, AT_DOOR, change, LATER, ledgerRow, movement, ofSale, sale } from '../../testing/operations.ts';
@@ -118,3 +118,34 @@ test('cash that can not be saved is asked of whoever took it, and it is told who
   const asked = /Ask Yaw Darko .* payment of ₵160.00 from Akua Donkor, says Akosua Mensah$/s;
   expect(await readBy(manager, 'kept_out')).toEqual([expect.stringMatching(asked)]);
 });
+
+test.each([
+  ['its worker had sent', 'kwabena', []],
+  ['a colleague had sent as theirs', 'abena', []],
+  ['somebody had sent as their own', 'esi', ['change of Perfumed rice 1 kg of Kwabena Owusu, sent as their own']],
+] as const)(
+  'what %s, and comes again as its answer was lost, is read about if it was taken',
+  async (_, first, told) => {
+    const { deviceId } = await signInKeeper();
+    for (const person of ['abena', 'kwabena'] as const) await cloud.signIn(person, 'adum', deviceId);
+    const made = { queued_at: ago(0), client_timestamp: ago(0) };
+    const rows = [movement(-2, { adjustment_type: 'damage' }), sale('sold'), ledgerRow('payment', -500)];
+    const sent = rows.slice(0, first === 'esi' ? 1 : 3).map((row) => ({ ...row, ...made }));
+    const queued_by_user_id = manager.userId;
+    const till = await cloud.signIn(first, 'adum', deviceId);
+    const { outbox_author_token } = await till.succeed('POST', '/sync/schema-handshake', {});
+    const by = { kwabena: { outbox_author_token }, abena: { queued_by_user_id }, esi: {} }[first];
+    for (const [who, said] of [
+      [first, by],
+      ['abena', { queued_by_user_id }],
+    ] as const) {
+      const taken = await areTaken(
+        await cloud.signIn(who, 'adum', deviceId),
+        ...sent.map((row) => ({ ...row, ...said })),
+      );
+      expect(taken).not.toContain(false);
+    }
+    const read = await readBy(await cloud.signIn('abena'), 'taken_orders');
+    expect(read.map((body) => body.split(': ').at(-1))).toEqual(told);
+  },
+);
