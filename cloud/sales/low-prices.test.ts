@@ -892,3 +892,17 @@ describe('goods that were sold before their product came', () => {
     },
   );
 });
+
+test.each<[string, JsonRecord, number]>([
+  ['as tills say it', { discount_cents: 16_000 }, 3200],
+  ['in the prices of the lines', {}, 3040],
+  ['without a word', {}, 3200],
+  ['of which it says a pesewa', { discount_cents: 1 }, 3200],
+])('what a coupon has taken off is listed with the discounts, %s', async (_, said, unit_price_cents) => {
+  const metadata = { coupon_code: 'AKWAABA5', ...said };
+  const made = sale('sold', 100, { total_cents: 304_000, customer_id: demoCustomerId('boadi'), metadata });
+  const subtotal_cents = 100 * unit_price_cents;
+  const items = made.payload.items.map((line) => ({ ...line, unit_price_cents, subtotal_cents }));
+  await cashier.push({ ...made, payload: { ...made.payload, items } });
+  expect(await cloud.row('sales', 'sold')).toMatchObject({ discount_cents: 16_000 });
+});

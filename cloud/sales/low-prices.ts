@@ -22,7 +22,7 @@ import { noteEarlierPrices } from '../messages/earlier-figures.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { chargesFor, type Judged } from './charged-prices.ts';
-import { linesOf, paidShareOf } from './lines.ts';
+import { linesOf, MOST_ROUNDED_CENTS, paidShareOf } from './lines.ts';
 import { isReturn } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
@@ -127,6 +127,15 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     noteEarlierPrices(cloud, sale);
   }
   if (!againSince) awaitProducts(cloud, sale, cloud.nowIso());
+}
+
+/** Call with a new sale and the discount that its till names. What a coupon has taken off is listed with those, also where that is less. */
+export function discountOf(cloud: Cloud, store: Row<'stores'>, sale: Transaction, saidCents: number): number {
+  const lines = linesOf(cloud, sale.id);
+  const paidShare = paidShareOf(lines, sale.total_cents);
+  const { couponCentsOf } = chargesFor(cloud, store, sale, {});
+  const cents = Math.round(sumBy(lines, (line) => couponCentsOf(line, line.subtotal_cents * paidShare)));
+  return cents - saidCents > MOST_ROUNDED_CENTS ? cents : saidCents;
 }
 
 /** Whatever time their tills name. A line may have been added to an older order. */

@@ -31,7 +31,7 @@ import { freeOthersRows } from '../stores/own-records.ts';
 import { mayHaveAccount } from './account-debts.ts';
 import { assertNotKept, keepIds } from './kept-ids.ts';
 import { hasShortPickDecision, saveLines } from './lines.ts';
-import { noteLowPrices } from './low-prices.ts';
+import { discountOf, noteLowPrices } from './low-prices.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
 import {
@@ -158,10 +158,11 @@ function recordTender(cloud: Cloud, transaction: Transaction): void {
 function projectSale(cloud: Cloud, store: Row<'stores'>, transaction: Transaction, upload: Upload): void {
   const metadata = recordIn(transaction, 'metadata');
   const known = cloud.db.get('sales', transaction.id);
-  const firstTime = {
+  const said = firstNumber(upload.transaction.discount_cents, metadata.discount_cents, metadata.discountCents);
+  const firstTime = !known && {
     merchant_id: store.merchant_id,
     currency: store.currency_code,
-    discount_cents: firstNumber(upload.transaction.discount_cents, metadata.discount_cents, metadata.discountCents),
+    discount_cents: discountOf(cloud, store, transaction, said ?? 0),
     placed_at: transaction.created_at,
     created_at: transaction.created_at,
     buyer_paid_at: transaction.created_at,
@@ -169,7 +170,7 @@ function projectSale(cloud: Cloud, store: Row<'stores'>, transaction: Transactio
     legacy_transaction_id: transaction.id,
   };
   const sale = {
-    ...(!known && firstTime),
+    ...firstTime,
     // An order stays with the visit that it was booked on, wherever it is paid.
     ...omit(pick(transaction, SHARED_WITH_SALE), known ? ['visit_id'] : []),
     fulfillment_status: metadata.fulfillment_status,
