@@ -1059,6 +1059,17 @@ describe.each([
   });
 });
 
+test('what somebody has found without a network stays, though a colleague has left their line at the record since', async () => {
+  let keeper = await signInKeeper();
+  const found = (await stock()) + 50;
+  const hers = count('hers', found);
+  await pass(0.5);
+  await manager.push(ofCount('his', 0, { metadata: { open_ms: 60_000 } }));
+  keeper = await cloud.signIn('esi', 'adum', keeper.deviceId);
+  await keeper.push(hers);
+  expect([await stock(), await lost()]).toEqual([found, []]);
+});
+
 describe('a count on and on', () => {
   test.each([
     ['is typed anew at once', 0, []],

@@ -238,15 +238,17 @@ function holdToCount(cloud: Cloud, location: Location, count: Count, movedAt: st
   correctCount(cloud, location, counts[0] ?? count, left);
 }
 
-/** Who has counted first since goods had left, and was heard after that. */
-const COUNTED_WITHOUT = `SELECT seen.* FROM inventory_adjustments taken JOIN inventory_adjustments seen
+/** Who has counted since goods had left, and was heard after that, in turn. */
+const COUNTED_WITHOUT = `SELECT seen.*, untyped.movement_id IS NOT NULL AS is_left
+  FROM inventory_adjustments taken JOIN inventory_adjustments seen
     ON seen.product_id = taken.product_id AND seen.store_id = taken.store_id AND COALESCE(seen.location_id, @floor) = @place
     AND seen.reference_type = 'count' AND seen.created_at >= taken.created_at
+  LEFT JOIN untyped_counts untyped ON untyped.movement_id = seen.id
   WHERE taken.reference_id = @reference_id AND taken.product_id = @product_id AND taken.store_id = @store_id
     AND COALESCE(taken.location_id, @floor) = @place AND taken.created_at = @created_at AND taken.quantity_change < 0
     AND NOT EXISTS (SELECT 1 FROM inventory_adjustments heard
       WHERE heard.reference_id = seen.reference_id AND heard.product_id = seen.product_id AND heard.rowid < taken.rowid)
-  ORDER BY seen.created_at, seen.rowid LIMIT 1`;
+  ORDER BY seen.rowid`;
 
 /**
  * What comes back at the very time at which it had left was there all along. So the first who has counted without it has missed it,
@@ -257,7 +259,10 @@ function missNeverTaken(cloud: Cloud, location: Location, back: Movement): void 
   if (quantity_change <= 0 || !OF_SALE.includes(back.reference_type)) return;
   const goods = { product_id, store_id, reference_id, created_at };
   const places = { floor: floorId(String(store_id)), place: location.id };
-  const seen = cloud.db.first<Movement>(COUNTED_WITHOUT, { ...goods, ...places });
+  const counts = cloud.db.all<Movement & { is_left: number }>(COUNTED_WITHOUT, { ...goods, ...places });
+  const [earliest] = counts.toSorted((a, b) => a.created_at.localeCompare(b.created_at));
+  // Anybody may say later that they had counted before. What has been typed is held to that, but no line that was left.
+  const seen = counts.find((count) => count.is_left || count === earliest);
   if (!seen) return;
   correctCount(cloud, location, seen, -quantity_change);
   typeLeftLine(cloud, location, product_id, created_at);
@@ -430,10 +435,6 @@ export function moveStock(cloud: Cloud, location: Location, { counted, openMs, .
   const isOthers = named !== null && isByHand({ reference_type }) && hasShippedGoods(cloud, named);
   const isOther = reference_type === 'count' && isOtherCount(cloud, location, movement, named);
   const reference_id = isOthers || isOther ? ownName() : named;
-  const lay = { product_id: movement.product_id, created_at: firstText(movement.created_at) ?? cloud.nowIso() };
-  // An older count that finds more would put back what a colleague has seen to be gone.
-  if (counted !== undefined && offFrom(cloud, location, { ...lay, found: counted }) > 0)
-    typeLeftLine(cloud, location, lay.product_id, lay.created_at);
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   if (openMs !== undefined && reference_type === 'count' && counted === undefined)
