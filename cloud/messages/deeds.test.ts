@@ -148,7 +148,7 @@ test('whoever is said to have let an order go unpaid reads of it', async () => {
   expect(await told()).toEqual([]);
   await onTheirTill.push(
     letGo('by row'),
-    sale('whole', 5, { metadata: { ...metadata, fulfillmentStatus: 'delivered' } }),
+    sale('whole', 5, { ...AT_DOOR, metadata: { ...metadata, fulfillmentStatus: 'delivered' } }),
   );
   expect(await told()).toEqual([expect.stringMatching(/#BY ROW, handed over unpaid\n[^\n]+#WHOLE[^\n]+$/)]);
 });
