@@ -433,9 +433,10 @@ function isOnOneDay({ actor }: AuthoredOperation, ...times: unknown[]): boolean 
 
 function addEntry(authored: AuthoredOperation, id: string, saleId: string | null): JsonRecord | undefined {
   const { cloud, actor, payload } = authored;
-  // The store credit of a refund has its id, and names it.
-  if (id !== saleId) assertNotKept(cloud, id, saleId);
   const type = typeOf(authored);
+  // The store credit of a refund has its id, and names it. Where anything else stood, no till could credit missing goods.
+  const isOther = type !== 'adjustment' && isForShortSupply(id, saleId);
+  if (id !== saleId) assertNotKept(cloud, id, isOther ? null : saleId);
   const isPayment = PAYMENT_ENTRIES.includes(type);
   const sentCents = requireNumber(payload, 'amount_cents');
   const isSettled =

@@ -72,6 +72,10 @@ test('money that a packer hands back for missing goods is out of the drawer, who
 
   const credit = { id: codShortSupplyCreditIdForSale('order') };
   expect(await outcomes(cashier, ledgerRow('payment', -100, credit))).toEqual(['refused']);
+  // It is the order's only for what was missing, or no till could credit that.
+  const ofOrder = { ...credit, transaction_id: 'order' };
+  const others = [ledgerRow('payment', -100, ofOrder), ledgerRow('debit', 16_000, ofOrder)];
+  expect(await outcomes(cashier, ...others)).toEqual(['refused', 'refused']);
   // Whoever was first keeps no order out, nor is a sale ever the refund of one.
   const sold = (more = {}) => sale(shortRefundIdForSale('next'), 1, more);
   const rung = [sold(), { ...sold({ payment_ref: 'next' }), operation: 'update' }, sale('next', 5, LATER)];

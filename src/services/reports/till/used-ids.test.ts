@@ -6,6 +6,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import {
   codBookingDebitIdForSale,
+  codCollectCreditIdForSale,
   codShortSupplyCreditIdForSale,
   missingDebtIdForSale,
 } from '#lib/trade/money/ledger-ids.ts';
@@ -66,9 +67,9 @@ test('a payment is on the account once, whose id an order of another business ne
 test.each([false, true])(
   'what is paid for an order is in "Cash to count", though its id was used: %s',
   async (isUsed) => {
-    const [paid, owed] = ['paid', 'owed'].map(codShortSupplyCreditIdForSale);
+    const [paid, owed] = [codCollectCreditIdForSale('paid'), codBookingDebitIdForSale('owed')];
     if (isUsed) {
-      const nothing = (id?: string) => ledgerRow('payment', 0, { id, ...KOFI, transaction_id: 'other' });
+      const nothing = (id: string) => ledgerRow('payment', 0, { id, ...KOFI, transaction_id: 'other' });
       await hear(nothing(paid), nothing(owed));
       // They pay for no sale of somebody else's, which is a change of theirs.
       await hear(sale('other', 1));
