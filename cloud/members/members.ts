@@ -28,6 +28,10 @@ export function displayName(cloud: Cloud, userId: string | null): string {
   return personName(user) ?? 'Team member';
 }
 
+/** Behind what counts as somebody's: the colleague who has sent it. */
+export const senderText = (cloud: Cloud, by: string | null, sentBy: string | null): string =>
+  sentBy && sentBy !== by ? `, says ${displayName(cloud, sentBy)}` : '';
+
 export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
   return {
     ...wire(cloud.db, 'store_members', member),

@@ -46,6 +46,22 @@ test('an order that is to be paid at the door is handed over unpaid only where a
   expect(await areTaken(rep, delivered('unpaid', { cod_delivery_override }))).toEqual([true]);
 });
 
+test.each([
+  ['their own', false],
+  ["a colleague's", true],
+])('who has delivered a called off order is named, and so is who says that, by %s session', async (_, isByOther) => {
+  const shared = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const { outbox_author_token } = await shared.snapshot();
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  const made = { queued_at: ago(0), client_timestamp: ago(0), outbox_author_token };
+  await cloud.advanceClock(HOUR_MS);
+  await manager.push(operation('order_cancellations', { sale_id: 'order', reason: 'Not needed' }));
+  await (isByOther ? cashier : shared).push({ ...delivered('order'), ...made });
+  const told = await readBy(await cloud.signIn('abena'), 'delivered_in_vain');
+  const sender = isByOther ? ', says Akosua Mensah' : '';
+  expect(told).toEqual([expect.stringMatching(`^Kwabena[^]+ #ORDER, called off, ₵160.00${sender}$`)]);
+});
+
 test('whoever runs the outlet reads once of each called off order that was delivered all the same', async () => {
   // Their numbers are one.
   const ids = ['12345678-1', '12345678-2'];

@@ -11,7 +11,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, senderText } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
@@ -157,7 +157,7 @@ function tellOfTaken(
       ? `order ${number}${tooMuch.length > 0 ? ', which does not hold so many' : after}`
       : `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`;
   const goods = tooMuch.length > 0 ? tooMuch : goodsOf(cloud, sale_id, isOrder);
-  const sender = sent_by ? `, says ${displayName(cloud, sent_by)}` : '';
+  const sender = senderText(cloud, user_id, sent_by ?? null);
   askAbout(cloud, store.id, user_id, { at: taken_at, line: `${reason}, ${goods.join(', ')}${sender}` });
 }
 

@@ -13,7 +13,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { timeHere, withTimesHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
-import { displayName, isReadAbout, leadersOf } from '../../members/members.ts';
+import { displayName, isReadAbout, leadersOf, senderText } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { type Gathered, gather } from '../../messages/gathered.ts';
@@ -205,6 +205,7 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
     subject: `Not counted: changes by ${name}`,
     body: `${name} has other rights at this outlet now, and this was done after that, on a device that may not have heard of it. It does not count. Whoever is allowed to do this can sign in on that device and send it, or undo it there: it waits under Review.`,
     ...work,
+    line: `${work.line}${senderText(cloud, actor.userId, cloud.userId)}`,
   });
 }
 
@@ -248,7 +249,7 @@ function gatherKeptOut(
 ): void {
   const [user_id, sentBy] = [worker.userId, cloud.userId];
   const record_id = [actor.store.id, kind, user_id, sentBy, amount, paidMs, id].join(':');
-  const line = sentBy === user_id ? words : `${words}, says ${displayName(cloud, sentBy)}`;
+  const line = `${words}${senderText(cloud, user_id, sentBy)}`;
   gather(cloud, { kind: 'kept_out', record_id, store_id: actor.store.id, user_id, at, words: line });
 }
 
@@ -331,7 +332,8 @@ export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
   if (!DELIVERED.includes(stage) && (wasPacked || !isAtOrPast(stage, 'packed'))) return;
   explainTaken(cloud, order.id, worker.userId);
   const what = `called off, ${formatCurrency(order.total_cents, actor.store.currency_code)}`;
-  tellInVain(cloud, order, { by: worker.userId, at: timeHere(cloud, madeAt, clockAheadMs), what });
+  const sentBy = cloud.senderId ?? cloud.userId;
+  tellInVain(cloud, order, { by: worker.userId, sentBy, at: timeHere(cloud, madeAt, clockAheadMs), what });
 }
 
 /**
