@@ -337,6 +337,7 @@ test.each([
       await pass(1);
       await send();
       if (isSold) {
+        await pass(0.1);
         await count(floor);
         const [sold, at] = [`sold ${month}`, { queued_at: ago(2), client_timestamp: ago(2) }];
         await cashier.push(
@@ -559,15 +560,22 @@ describe('in isolation', () => {
     expect(await lostBy()).toEqual({ 'Esi Quaye': 50 });
   });
 
-  test('goods that are set aside each week, and back on their shelf two weeks later, are not lost', async () => {
-    for (let week = 0; week < 10; week++) {
-      await manager.push(...isolate(5));
-      await pass(1);
-      if (week >= 2) await take(manager, 'release', 5);
-      await pass(7 * 24 - 1);
-    }
-    expect(await lost()).toBe(0);
-  });
+  test.each([
+    ['the same person', 'kwabena'],
+    ['a colleague', 'esi'],
+  ] as const)(
+    'goods that are set aside each week, and that %s puts back two weeks later, are not lost',
+    async (_, by) => {
+      const { deviceId } = by === 'esi' ? await signInKeeper() : manager;
+      for (let week = 0; week < 10; week++) {
+        await (await cloud.signIn(by, 'adum', deviceId)).push(...isolate(5));
+        await pass(1);
+        if (week >= 2) await take(manager, 'release', 5);
+        await pass(7 * 24 - 1);
+      }
+      expect(await lost()).toBe(0);
+    },
+  );
 
   test.each([
     ['the same week', 5],

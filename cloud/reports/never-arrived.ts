@@ -252,7 +252,7 @@ function leftAsideOf(movements: Movement[], now: number): Missing[] {
   const moved = levelsOf(withoutPutBack(movements));
   const [first, today] = [dayOf(moved[0]?.at ?? now), dayOf(now)];
   const writtenOff = ({ reference_type, quantity_change }: Movement) =>
-    reference_type === 'isolation_write_off' ? -quantity_change : 0;
+    ['isolation_write_off', 'isolation_release'].includes(String(reference_type)) ? -quantity_change : 0;
   const most: number[] = [];
   let [index, left, toBeWrittenOff] = [0, 0, sumBy(moved, writtenOff)];
   for (let day = first; day <= today; day++) {

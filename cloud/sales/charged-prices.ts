@@ -245,11 +245,11 @@ export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction
     return isCharged(charge) ? null : { charge, isOld: true, isOfItsDay: true };
   };
   /** What a coupon has taken off, be it in the price of the line: by the least that its till may have asked without one. */
-  const couponCentsOf = (line: Line, paid: number) => {
+  const couponCentsOf = (line: Line, paid: number, isAgreed: boolean) => {
     if (couponShare === 1) return 0;
     const known = chargeOf(cloud, sale, line, leastPrices(cloud, [knownSinceMs(), cloud.now()], 1));
     // Somebody has agreed to less before.
-    return Math.max(0, (line.price_source === 'agreed' ? Math.min(known, line.subtotal_cents) : known) - paid);
+    return Math.max(0, (isAgreed ? Math.min(known, line.subtotal_cents) : known) - paid);
   };
   return { couponShare, couponCentsOf, lowPriceOf };
 }

@@ -558,8 +558,8 @@ test('what a customer pays on a page of their own was sold by the till that aske
 
 test('whoever is said to have agreed to low prices reads of them, once a day', async () => {
   const told = () => readBy(manager, 'agreed_prices');
-  const agreed = (id: string, till: TestTill) => {
-    const { payload, ...row } = sale(id, 1, { total_cents: 100 });
+  const agreed = (id: string, till: TestTill, more = {}) => {
+    const { payload, ...row } = sale(id, 1, { total_cents: 100, ...more });
     const by = { price_source: 'agreed', agreed_approver_user_id: manager.userId, agreed_approved_at: ago(0) };
     return till.push({
       ...row,
@@ -570,12 +570,13 @@ test('whoever is said to have agreed to low prices reads of them, once a day', a
   await pass(0);
   await agreed('first', cashier);
   await agreed('second', cashier);
+  await agreed('as sold by the manager', cashier, { cashier_id: manager.userId });
   await agreed('own', manager);
   expect(await told()).toEqual([]);
   await pass(25);
   await cashier.push();
   expect(await told()).toEqual([
-    expect.stringMatching(/\n\n[^\n]+, Akosua[^\n]+: 2 × [^\n]+ at ₵1.00 in place of ₵32.00$/),
+    expect.stringMatching(/\n\n[^\n]+, Akosua[^\n]+: 3 × [^\n]+ at ₵1.00 in place of ₵32.00$/),
   ]);
 });
 
@@ -893,16 +894,26 @@ describe('goods that were sold before their product came', () => {
   );
 });
 
-test.each<[string, JsonRecord, number]>([
+test('what was sold to a partner stays among its sales, whatever a later row says', async () => {
+  const [partner] = await cloud.rows('partners');
+  const terms = { partner_id: partner.id, price_book_id: partner.price_book_id };
+  await cashier.push(sale('sold', 1, { customer_id: demoCustomerId('boadi'), ...terms }));
+  const later = { id: 'sold', total_cents: 3200, partner_id: null, price_book_id: null };
+  await cashier.push({ ...operation('transactions', {}, 'update'), payload: { transaction: later } });
+  expect(await cloud.row('sales', 'sold')).toMatchObject(terms);
+});
+
+test.each<[string, JsonRecord, number, line?: JsonRecord]>([
   ['as tills say it', { discount_cents: 16_000 }, 3200],
   ['in the prices of the lines', {}, 3040],
   ['without a word', {}, 3200],
   ['of which it says a pesewa', { discount_cents: 1 }, 3200],
-])('what a coupon has taken off is listed with the discounts, %s', async (_, said, unit_price_cents) => {
+  ['in a price to which nobody has agreed', {}, 3040, { price_source: 'agreed' }],
+])('what a coupon has taken off is listed with the discounts, %s', async (_, said, unit_price_cents, more = {}) => {
   const metadata = { coupon_code: 'AKWAABA5', ...said };
   const made = sale('sold', 100, { total_cents: 304_000, customer_id: demoCustomerId('boadi'), metadata });
   const subtotal_cents = 100 * unit_price_cents;
-  const items = made.payload.items.map((line) => ({ ...line, unit_price_cents, subtotal_cents }));
+  const items = made.payload.items.map((line) => ({ ...line, unit_price_cents, subtotal_cents, ...more }));
   await cashier.push({ ...made, payload: { ...made.payload, items } });
   expect(await cloud.row('sales', 'sold')).toMatchObject({ discount_cents: 16_000 });
 });

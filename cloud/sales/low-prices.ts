@@ -49,9 +49,14 @@ function approverToday(cloud: Cloud, storeId: string, userId: string): Row<'stor
 }
 
 /** A till can't prove that somebody has entered their passcode. Who approves many prices reads of them once a day. */
-function noteApproval(cloud: Cloud, { store_id, cashier_id, created_at }: Transaction, line: Line): void {
-  const [user_id, about] = [cashier_id ?? '', line.agreed_approver_user_id ?? ''];
-  const news = { kind: 'agreed_prices', record_id: line.id, store_id, user_id, about, at: created_at };
+function noteApproval(
+  cloud: Cloud,
+  { store_id, created_at: at }: Transaction,
+  line: Line,
+  sellerId: string | null,
+): void {
+  const [user_id, about] = [sellerId ?? '', line.agreed_approver_user_id ?? ''];
+  const news = { kind: 'agreed_prices', record_id: line.id, store_id, user_id, about, at };
   if (user_id !== about || !approverToday(cloud, store_id, about)) gather(cloud, news);
 }
 
@@ -117,7 +122,8 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
       // Else the report would name it, and say that nothing was given away.
       if ((line.public_unit_price_cents ?? 0) < public_unit_price_cents)
         save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
-      noteApproval(cloud, sale, line);
+      // Somebody else may have sent it as sold by whoever is said to have agreed.
+      noteApproval(cloud, sale, line, (!againSince && cloud.userId) || sale.cashier_id);
       continue;
     }
     const noted = againSince ? cloud.db.get('unapproved_prices', line.id) : undefined;
@@ -134,7 +140,9 @@ export function discountOf(cloud: Cloud, store: Row<'stores'>, sale: Transaction
   const lines = linesOf(cloud, sale.id);
   const paidShare = paidShareOf(lines, sale.total_cents);
   const { couponCentsOf } = chargesFor(cloud, store, sale, {});
-  const cents = Math.round(sumBy(lines, (line) => couponCentsOf(line, line.subtotal_cents * paidShare)));
+  const offOf = (line: Line) =>
+    couponCentsOf(line, line.subtotal_cents * paidShare, isApproved(cloud, sale.store_id, line));
+  const cents = Math.round(sumBy(lines, offOf));
   return cents - saidCents > MOST_ROUNDED_CENTS ? cents : saidCents;
 }
 

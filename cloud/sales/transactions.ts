@@ -75,7 +75,16 @@ const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cen
  * How it was sold, by whom, to whom and on whose visit. An order is handed on by a change of its own: a till that voids
  * it may have yet to hear whose it is.
  */
-const SOLD = ['payment_method', 'created_at', 'cashier_id', 'user_id', 'customer_id', 'visit_id'];
+const SOLD = [
+  'payment_method',
+  'created_at',
+  'cashier_id',
+  'user_id',
+  'customer_id',
+  'partner_id',
+  'price_book_id',
+  'visit_id',
+];
 
 const SOURCE_KEYS = [
   'creditApplied',

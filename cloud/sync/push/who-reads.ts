@@ -58,9 +58,13 @@ function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)): string
   const id = rowIdOf({ ...authored, payload: sent });
   const number = saleNumber(cloud, id, firstText(sent.payment_ref));
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';
+  // The cheque itself is told with the sale that it has paid.
+  const how = what === 'sale' && statusWord(entry.payment_method) === 'cheque' ? ', paid by cheque' : '';
   // Whoever has booked an order knows that it is theirs, but not that they are said to have its money.
   const isPaidSince = asRecord(entry.metadata).paidAt && statusWord(sent.payment_status) === 'completed';
-  return what === 'sale' && isPaidSince ? `payment of ${amount} for order ${number}` : `${what} ${number}, ${amount}`;
+  return what === 'sale' && isPaidSince
+    ? `payment of ${amount} for order ${number}`
+    : `${what} ${number}, ${amount}${how}`;
 }
 
 /** What else was done, and to what: it may be gone, or still to come. */
