@@ -73,6 +73,8 @@ const freshMemory = () => ({
   setBackHeardAt: '',
   /** The latest time at which the cloud had told a device of such a place. */
   lostPlaceToldMs: 0,
+  /** Whether anything has gone on under another id, which hardly ever happens, and every new row asks. */
+  hasLeftIds: undefined as boolean | undefined,
 });
 
 const changeKey = ({ table, row }: Pick<RowChange, 'table' | 'row'>): string => `${table}:${entityIdOf(table, row)}`;

@@ -131,6 +131,14 @@ function assertWhole(table: TableName, row: StoredRow): void {
   if (missing) throw invalid(missing, `The ${missing.replaceAll('_', ' ')} is missing.`);
 }
 
+const placeOf = (table: TableName, id: Stored | undefined): string => `${table}:${id}`;
+
+/** Of what had this id before and has another one now. */
+function lastVersionAt({ db, memory }: Cloud, table: TableName, id: Stored | undefined): number | undefined {
+  memory.hasLeftIds ??= db.first('SELECT 1 FROM left_ids LIMIT 1') !== undefined;
+  return memory.hasLeftIds ? db.get('left_ids', placeOf(table, id))?.last_version : undefined;
+}
+
 /** Makes the row, or changes the columns that the patch names. */
 export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T>, options: SaveOptions = {}): Row<T> {
   const key = tableOf(table).primaryKey.map((name) => storedValue(table, patch, name) ?? null);
@@ -149,7 +157,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
   assertSellable(table, row, before);
   if ('updated_at' in row) row.updated_at = now;
   if ('version' in row) {
-    const last = before ? before.version : cloud.db.get('left_ids', placeOf(table, key[0]))?.last_version;
+    const last = before ? before.version : lastVersionAt(cloud, table, key[0]);
     // Writes that are logged as one change are one version.
     const next = Number(last ?? 0) + (before && cloud.hasUnloggedChange(table, row) ? 0 : 1);
     const above = Math.trunc(options.above ?? 0);
@@ -168,8 +176,6 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
 export const create = <T extends TableName>(cloud: Cloud, table: T, patch: Patch<T>): Row<T> =>
   save(cloud, table, { ...patch, id: (patch as { id?: unknown }).id ?? newSyncUuid() });
 
-const placeOf = (table: TableName, id: Stored | undefined): string => `${table}:${id}`;
-
 /**
  * Ids that every device makes alike can be worked out by anybody, and used for something else before. What stands there
  * then goes on under a new id, which this returns. Devices keep what is gone with its version, and take only what is newer
@@ -187,6 +193,7 @@ export function moveAside<T extends TableName>(
   const left = cloud.db.byKey(table, [row.id]) as StoredRow | undefined;
   if (left) {
     cloud.logChanges();
+    cloud.memory.hasLeftIds = true;
     if (left.version) save(cloud, 'left_ids', { id: placeOf(table, row.id), last_version: Number(left.version) });
     cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
   }

@@ -10,6 +10,7 @@ import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { recordIn } from '../core/known-rows.ts';
 import { briefSinceMs } from '../core/past-prices.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -137,6 +138,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
 
 /** Call with a new sale and the discount that its till names. What a coupon has taken off is listed with those, also where that is less. */
 export function discountOf(cloud: Cloud, store: Row<'stores'>, sale: Transaction, saidCents: number): number {
+  if (!recordIn(sale, 'metadata').coupon_code) return saidCents;
   const lines = linesOf(cloud, sale.id);
   const paidShare = paidShareOf(lines, sale.total_cents);
   const { couponCentsOf } = chargesFor(cloud, store, sale, {});
