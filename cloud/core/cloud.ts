@@ -98,7 +98,7 @@ export class Cloud {
   userId: string | null = null;
   /** The colleague whose session brings that change. */
   senderId: string | null = null;
-  /** Who has made it, where only the device says so: `userId` has sent it then, and is read about. */
+  /** Who has made it. Where only the device says so that need not be `userId`, who has sent it then, and is read about. */
   saidWorkerId: string | null = null;
   /** When a device made the change that it brings, by this clock. Null for what is done now. */
   madeMsOf: ((field: string) => number) | null = null;

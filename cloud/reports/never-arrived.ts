@@ -246,20 +246,20 @@ const DAYS_ASIDE = 34;
 
 /**
  * What has lain in isolation day after day. Where it was elsewhere for some hours, or others came and went, it is no newer for that.
- * Whoever writes goods off takes those first that came first, and they are lost already.
+ * Whoever writes goods off, or puts them back, takes those first that came first.
  */
 function leftAsideOf(movements: Movement[], now: number): Missing[] {
   const moved = levelsOf(withoutPutBack(movements));
   const [first, today] = [dayOf(moved[0]?.at ?? now), dayOf(now)];
-  const writtenOff = ({ reference_type, quantity_change }: Movement) =>
+  const takenOut = ({ reference_type, quantity_change }: Movement) =>
     ['isolation_write_off', 'isolation_release'].includes(String(reference_type)) ? -quantity_change : 0;
   const most: number[] = [];
-  let [index, left, toBeWrittenOff] = [0, 0, sumBy(moved, writtenOff)];
+  let [index, left, toBeTakenOut] = [0, 0, sumBy(moved, takenOut)];
   for (let day = first; day <= today; day++) {
     let highest = left;
     for (let row = moved[index]; row && dayOf(row.at) <= day; row = moved[++index]) {
-      toBeWrittenOff -= writtenOff(row);
-      left = Math.max(0, row.left - toBeWrittenOff);
+      toBeTakenOut -= takenOut(row);
+      left = Math.max(0, row.left - toBeTakenOut);
       highest = Math.max(highest, left);
     }
     most.push(highest);

@@ -37,6 +37,12 @@ import {
   voided,
 } from '../testing/operations.ts';
 
+/** By the manager, who finds so many bags fewer than are on record. */
+async function countWithout(missing: number): Promise<void> {
+  const metadata = { counted_quantity: (await stock()) - missing, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+}
+
 test('goods that left for an order which somebody else packs, or nobody, are asked for', async () => {
   const told = () => readBy(manager, 'taken_for_orders');
   const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
@@ -248,8 +254,7 @@ test('whoever had packed an order as well is not asked for other goods that a co
   await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
   await manager.push(goods(ago(0)));
   await pass(1);
-  const metadata = { counted_quantity: (await stock()) - 1, counted_at: ago(0) };
-  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await countWithout(1);
   const late = goods(ago(0));
   await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
   await rep.push(late);
@@ -265,8 +270,7 @@ test('goods that a count has missed are asked for where a late word for an order
   const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
   await rep.push(ofSale('order', -1), packed, delivered('order'));
   await pass(1);
-  const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
-  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await countWithout(50);
   await pass(1);
   await (await cloud.signIn('yaw')).push(ofSale('order', -50, { timestamp: ago(1.5) }));
   expect(await readBy(manager)).toEqual([expect.stringMatching(/: 50 × [^\n]+, which a count had missed,[^\n]+$/)]);
@@ -294,8 +298,7 @@ test.each([
   };
   if (!isLate) await isolate();
   await pass(1);
-  const metadata = { counted_quantity: (await stock()) - (isLate ? 50 : 0), counted_at: ago(0) };
-  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await countWithout(isLate ? 50 : 0);
   if (isLate) await isolate();
   expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
 });
@@ -359,8 +362,7 @@ test('whoever counted reads at noon whose late sales have explained what was mis
   await pass(1);
   const before = ago(0);
   await pass(1);
-  const metadata = { counted_quantity: (await stock()) - 51, counted_at: ago(0) };
-  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await countWithout(51);
   await pass(1);
   const leave = { timestamp: before };
   const sold = (id: string) => sale(id, 25, { created_at: before });
@@ -378,8 +380,7 @@ test.each([
   await pass(1);
   const created_at = ago(0);
   await pass(1);
-  const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
-  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await countWithout(50);
   await pass(1);
   await cashier.push(sale('sold', 50, { created_at }));
   for (const bags of parts) {
@@ -398,8 +399,7 @@ test('goods that a count has missed are asked for where an order that was packed
   await pass(1);
   const before = ago(0);
   await pass(1);
-  const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
-  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await countWithout(50);
   await pass(1);
   const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
   await rep.push(taken(ago(0)), packed, delivered('order'));
@@ -420,8 +420,7 @@ test.each([
     await pass(0.1);
     const before = ago(0);
     await pass(1);
-    const metadata = { counted_quantity: (await stock()) - missing, counted_at: ago(0) };
-    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+    await countWithout(missing);
     await pass(0.1);
     await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
     await pass(0.1);

@@ -35,13 +35,13 @@ export const newId = (dice: Dice) => uuidFromHex(Buffer.from(dice.bytes(16)).toS
 export const newPrice = (dice: Dice) => dice.between(100_000, 9_999_999);
 export const short = (id: string) => id.slice(-4);
 
-/** Who may neither count stock nor change what is sold. */
 /** Who may take over a till there. */
 export const STAFF: Record<DemoOutletKey, DemoPersonKey[]> = {
   adum: ['akosua', 'kwabena', 'abena'],
   tafo: ['kwabena', 'abena'],
 };
 
+/** Who may neither count stock nor change what is sold. */
 export const isCashier = ({ userId }: Till) => userId === DEMO_PEOPLE.akosua.id;
 
 export async function pickCustomer({ page, storeId }: Till, dice: Dice): Promise<Customer> {

@@ -274,12 +274,15 @@ function isLaterWord(authored: AuthoredOperation, first: Row<'saved_answers'>): 
   return editedMs > takenMs || cameBackMerged(authored) || mayLackRecords(cloud);
 }
 
-/** Beside the row stands how wrong its device's clock was. */
-export const datedAhead = (authored: AuthoredOperation, by: string | null): Ahead => ({
+const sentBefore = (authored: AuthoredOperation, by: string | null, how: string): Ahead => ({
   by,
   what: workInWords(authored) ?? 'work',
-  how: 'sent before as done at another time',
+  how: `sent before ${how}`,
 });
+
+/** Beside the row stands how wrong its device's clock was. */
+export const datedAhead = (authored: AuthoredOperation, by: string | null): Ahead =>
+  sentBefore(authored, by, 'as done at another time');
 
 /** Many may edit one record, so only the upload's own id shows that it was sent before. */
 function editAhead(authored: AuthoredOperation, hash: string): Ahead | undefined {
@@ -287,7 +290,7 @@ function editAhead(authored: AuthoredOperation, hash: string): Ahead | undefined
   const first = cloud.db.get('saved_answers', answerId(authored));
   const by = first?.sent_by;
   if (!by || by === actor.userId || first.request_hash === hash || isLaterWord(authored, first)) return undefined;
-  return { by, what: workInWords(authored) ?? 'work', how: 'sent before in other words' };
+  return sentBefore(authored, by, 'in other words');
 }
 
 /** Call before a row is saved that may have come before, or where its author may not change what stands there. */
@@ -315,7 +318,7 @@ export function findSentAhead(authored: AuthoredOperation, hash = requestHash(au
   if (!first || isVoid || isVoided({ ...standing })) return undefined;
   if (first.request_hash === hash || isLaterWord(authored, first)) return undefined;
   if (!isTheirs(first) && SAID_BY_TWO[entityType]?.(authored, id)) return undefined;
-  return { by, what: workInWords(authored) ?? 'work', how: 'sent before in other words' };
+  return sentBefore(authored, by, 'in other words');
 }
 
 export const tellOfSentAhead = ({ cloud, actor }: AuthoredOperation, ahead: Ahead): void =>

@@ -402,7 +402,7 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const name = displayName(cloud, actor.userId);
   // No message reaches somebody who has left.
   if (seller.status !== 'active') {
-    tellAsLate(authored, sellerId, { ...work, line: `${work.line}, says ${name}` });
+    tellAsLate(authored, sellerId, { ...work, line: `${work.line}${senderText(cloud, sellerId, actor.userId)}` });
     return;
   }
   const deed = {
