@@ -379,7 +379,7 @@ export const told_of_orders = table({ id: key });
 export const kept_ids = table({ id: key, sale_id: text });
 
 /** As `table:id`, what goes on under another id since, with the version that devices have seen last. */
-export const left_ids = table({ id: key, last_version: integer });
+export const left_ids = table({ id: key, last_version: integer, present_id: text.orNull });
 
 /** Goods that a void or return brought back, or that an order lacked. The id is that of the sale or return. */
 export const awaited_goods = table({

@@ -134,9 +134,15 @@ function assertWhole(table: TableName, row: StoredRow): void {
 const placeOf = (table: TableName, id: Stored | undefined): string => `${table}:${id}`;
 
 /** Of what had this id before and has another one now. */
-function lastVersionAt({ db, memory }: Cloud, table: TableName, id: Stored | undefined): number | undefined {
+function leftFrom({ db, memory }: Cloud, table: TableName, id: Stored | undefined): Row<'left_ids'> | undefined {
   memory.hasLeftIds ??= db.first('SELECT 1 FROM left_ids LIMIT 1') !== undefined;
-  return memory.hasLeftIds ? db.get('left_ids', placeOf(table, id))?.last_version : undefined;
+  return memory.hasLeftIds ? db.get('left_ids', placeOf(table, id)) : undefined;
+}
+
+/** Undefined where nothing has ever left this id. */
+export function presentIdOf(cloud: Cloud, table: TableName, id: string): string | undefined {
+  const next = leftFrom(cloud, table, id)?.present_id;
+  return next ? (presentIdOf(cloud, table, next) ?? next) : undefined;
 }
 
 /** Makes the row, or changes the columns that the patch names. */
@@ -157,7 +163,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
   assertSellable(table, row, before);
   if ('updated_at' in row) row.updated_at = now;
   if ('version' in row) {
-    const last = before ? before.version : lastVersionAt(cloud, table, key[0]);
+    const last = before ? before.version : leftFrom(cloud, table, key[0])?.last_version;
     // Writes that are logged as one change are one version.
     const next = Number(last ?? 0) + (before && cloud.hasUnloggedChange(table, row) ? 0 : 1);
     const above = Math.trunc(options.above ?? 0);
@@ -194,7 +200,8 @@ export function moveAside<T extends TableName>(
   if (left) {
     cloud.logChanges();
     cloud.memory.hasLeftIds = true;
-    if (left.version) save(cloud, 'left_ids', { id: placeOf(table, row.id), last_version: Number(left.version) });
+    const last_version = Number(left.version);
+    if (last_version) save(cloud, 'left_ids', { id: placeOf(table, row.id), last_version, present_id: id });
     cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
   }
   // It is no newer for that to whoever asks what was heard first.

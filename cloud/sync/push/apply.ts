@@ -5,12 +5,13 @@ import type { Cloud, Replaced } from '../../core/cloud.ts';
 import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
-import { save, survivorId } from '../../core/rows.ts';
+import { presentIdOf, save, survivorId } from '../../core/rows.ts';
 import { isTableName } from '../../core/tables.ts';
 import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits.ts';
 import { bringBackVisits } from '../../field/visits.ts';
 import { type Actor, can } from '../../members/access.ts';
 import { tellOfWorkAfterwards } from '../../messages/earlier-pay.ts';
+import { isReturn } from '../../sales/returns.ts';
 import { noteLatePacker } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { mayLackRecords } from '../feed.ts';
@@ -38,6 +39,7 @@ import {
   type AuthoredOperation,
   answerId,
   type EntityHandler,
+  isEdit,
   isSentAgain,
   mayDo,
   type NeededRight,
@@ -47,6 +49,7 @@ import {
   requestHash,
   requireRight,
   rowIdOf,
+  sentRowOf,
 } from './operation.ts';
 import * as sales from './sales.ts';
 import { datedAhead, findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
@@ -141,6 +144,25 @@ function withAssignee({ entityType, payload }: Operation): JsonRecord {
   return cashier_id ? { cashier_id, ...payload } : payload;
 }
 
+const CHANGED_LATER = ['transactions', 'sales', 'credit_transactions'] as const;
+
+/**
+ * What a till changes may have another id since, of which that till has not heard: a record of another kind needs the first
+ * one.
+ */
+function withPresentId(cloud: Cloud, operation: Operation): Operation {
+  const table = CHANGED_LATER.find((name) => name === operation.entityType);
+  const [sent, id] = [sentRowOf(operation), recordIdIn(operation)];
+  const presentId = table && id && operation.kind !== 'create' && presentIdOf(cloud, table, id);
+  if (!presentId) return operation;
+  const isMeant = (row: JsonRecord | undefined) =>
+    row && !row.deleted_at && (isEdit(operation) || (isReturn(row) === isReturn(sent) && row.type === sent.type));
+  if (isMeant(cloud.db.get(table, id)) || !isMeant(cloud.db.get(table, presentId))) return operation;
+  const named = operation.payload.transaction ? { transaction: { ...sent, id: presentId } } : { id: presentId };
+  const entityId = operation.entityId.replace(id, presentId);
+  return { ...operation, entityId, payload: { ...operation.payload, ...named } };
+}
+
 interface Prepared {
   handler: EntityHandler;
   authored: AuthoredOperation;
@@ -173,7 +195,8 @@ function judge(
   return needed && !mayDo({ ...authored, actor: authored.worker }, needed) ? asOwn() : { authored, needed };
 }
 
-function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
+function prepare(cloud: Cloud, caller: Actor, sent: Operation): Prepared {
+  const operation = withPresentId(cloud, sent);
   const handler = handlerOf(operation.entityType);
   if (!handler)
     throw new Refusal(400, `The cloud keeps no "${operation.entityType}".`, { code: 'UNKNOWN_ENTITY_TYPE' });

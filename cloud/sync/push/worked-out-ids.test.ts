@@ -172,3 +172,17 @@ test('a sale is taken, packed and returned as its till says, though somebody had
   expect(await stock()).toBe(before - 3);
   expect(await cloud.rows('transaction_items', { transaction_id: 'own', deleted_at: null })).toHaveLength(2);
 });
+
+test('what waits on a till for a record that had to give its id away changes that record', async () => {
+  const refundId = shortRefundIdForSale('order');
+  const cheque = (status: string) => ledgerRow('cheque', -5000, { id: 'cheque', cheque_details: { status } });
+  await cashier.push(sale(refundId, 5), cheque('pending'), sale('order', 5, LATER), sale('cheque', 1));
+  // Tills hear of its next id, which is taken as well.
+  const [{ id }] = await cloud.rows('credit_transactions', { type: 'cheque', deleted_at: null });
+  await cashier.push(sale(id, 1));
+  const undone = sale(refundId, 5, { outcome: 'voided', ...voided(ago(0), { cash: 16_000 }) });
+  const later = [cheque('cleared'), packed(3), shortRefundOf('order', 2), undone];
+  expect(await areTaken(manager, ...later.map((row) => ({ ...row, operation: 'update' })))).not.toContain(false);
+  expect(await cloud.rows('transactions', { outcome: 'voided' })).toMatchObject([{ total_cents: 16_000 }]);
+  expect([await owed(), inDrawer('order')]).toEqual([-5000, 9600]);
+});
