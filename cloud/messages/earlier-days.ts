@@ -4,16 +4,9 @@ import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { findDevice } from '../devices/admission.ts';
 import { displayName } from '../members/members.ts';
-import {
-  countedSaleId,
-  creditInWords,
-  type InWords,
-  moneyInWords,
-  pricesInWords,
-  tellLines,
-} from './earlier-figures.ts';
+import { creditInWords, type InWords, moneyInWords, pricesInWords, takersOf, tellLines } from './earlier-figures.ts';
 import { addedPayInWords } from './earlier-pay.ts';
-import type { Gathered, News } from './gathered.ts';
+import type { Gathered } from './gathered.ts';
 
 const IN_WORDS: Record<string, InWords> = {
   earlier_cash: moneyInWords,
@@ -21,16 +14,6 @@ const IN_WORDS: Record<string, InWords> = {
   earlier_prices: pricesInWords,
   earlier_pay: addedPayInWords,
 };
-
-const TAKEN_BY = `SELECT DISTINCT made_by FROM money_movements
-  WHERE sale_id IN (SELECT value FROM json_each(?)) AND cents > 0 AND made_by <> ''`;
-
-/** Whoever took the money, where a colleague has sent it. */
-function takersOf(cloud: Cloud, sent: News[], sender: string): string[] {
-  const ids = sent.filter(({ kind }) => kind === 'earlier_cash').map(countedSaleId);
-  const takers = cloud.db.column<string>(TAKEN_BY, JSON.stringify(ids));
-  return takers.includes(sender) ? [] : takers.map((id) => displayName(cloud, id));
-}
 
 /** Each line says by whom, and from which till. */
 function tellOfEarlierDays(cloud: Cloud, { store, by: sender, about, news }: Gathered): void {
@@ -42,8 +25,9 @@ function tellOfEarlierDays(cloud: Cloud, { store, by: sender, about, news }: Gat
     const said = Object.entries(IN_WORDS).flatMap(([kind, inWords]) =>
       inWords(cloud, byKind.get(kind) ?? [], store.currency_code),
     );
-    const takers = takersOf(cloud, sent, sender);
-    const by = takers.length > 0 ? `${takers.join(', ')}; sent by ${from}` : from;
+    const takers = takersOf(cloud, store, byKind.get('earlier_cash') ?? []);
+    const others = takers.includes(sender) ? [] : takers.map((id) => displayName(cloud, id));
+    const by = others.length > 0 ? `${others.join(', ')}; sent by ${from}` : from;
     return said.length > 0 ? [`${day}: ${said.join('; ')} (${by})`] : [];
   });
   tellLines(cloud, store, sender, lines);

@@ -48,7 +48,7 @@ const figureId = ({ id: storeId, timezone }: Row<'stores'>, at: string, place: C
 
 const placeOf = ({ record_id }: News): Counted => record_id.split(':')[1] as Counted;
 
-export const countedSaleId = ({ record_id }: News): string => record_id.split(':').slice(3).join(':');
+const countedSaleId = ({ record_id }: News): string => record_id.split(':').slice(3).join(':');
 
 /** Kinds by which `renameNews` finds what is to be told of a sale's money. */
 export const cashNewsOf = (cloud: Cloud, saleId: string): string[] =>
@@ -68,6 +68,12 @@ function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
   gather(cloud, { ...figure, amount, user_id: by, about: cloud.deviceKey });
 }
 
+/** Whoever has booked an order need not have been paid for it. */
+function takerOf({ db }: Cloud, { part, sale_id, made_by }: BookedMovement): string | null {
+  const tender = part === 'sale' || part === 'terminal' ? db.get('sale_tenders', sale_id) : undefined;
+  return tender?.paid_by ?? tender?.card_by ?? made_by;
+}
+
 const MOVED = 'SELECT * FROM money_movements WHERE sale_id IN (SELECT value FROM json_each(?)) AND at < ?';
 
 /**
@@ -85,7 +91,9 @@ export function noteEarlierMoney(cloud: Cloud): void {
     const record_id = figureId(store, at, place, sale_id);
     const amount = sign * row.cents + (figures.get(record_id)?.amount ?? 0);
     const changer = changedBy(cloud, sale_id);
-    const by = db.earlierMoney.get(sale_id)?.length ? changer : readAboutOf(cloud, store_id, changer, row.made_by);
+    const by = db.earlierMoney.get(sale_id)?.length
+      ? changer
+      : readAboutOf(cloud, store_id, changer, takerOf(cloud, row));
     figures.set(record_id, { kind: 'earlier_cash', record_id, store_id, at, amount, by });
   };
   for (const row of db.all<BookedMovement>(
@@ -96,6 +104,18 @@ export function noteEarlierMoney(cloud: Cloud): void {
     add(1, row);
   for (const row of [...db.earlierMoney.values()].flat()) add(-1, row);
   for (const figure of figures.values()) noteFigure(cloud, figure);
+}
+
+/** Whoever took the money of these figures. */
+export function takersOf(cloud: Cloud, store: Row<'stores'>, sent: News[]): string[] {
+  const figures = sent.map(({ record_id }) => record_id);
+  const moved = cloud.db.all<BookedMovement>(MOVED, JSON.stringify(sent.map(countedSaleId)), cloud.nowIso());
+  const takers = moved.flatMap((row) => {
+    const place = countedAs(row);
+    const isOfThese = place && row.cents > 0 && figures.includes(figureId(store, row.at, place, row.sale_id));
+    return (isOfThese && takerOf(cloud, row)) || [];
+  });
+  return [...new Set(takers)];
 }
 
 /** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */

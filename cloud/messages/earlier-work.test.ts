@@ -408,6 +408,26 @@ test.each<['kwabena' | 'abena', 'yaw' | 'abena', string[]]>([
   expect(await readBy(await cloud.signIn('abena'), 'earlier_cash')).toEqual(told);
 });
 
+test.each([
+  ['akosua', 'cash', ['₵160.00 more (Akosua Mensah']],
+  ['akosua', 'card', ["₵160.00 more on the card terminal's slip (Akosua Mensah"]],
+  ['abena', 'cash', []],
+] as const)(
+  'what %s was paid in %s for an order is not said to be with whoever has booked it',
+  async (taker, by, told) => {
+    await manager.push(sale('order', 5, AT_DOOR));
+    await pass(50);
+    const [till, made] = [await cloud.signIn(taker), { queued_at: ago(25), client_timestamp: ago(25) }];
+    const metadata = { ...AT_DOOR.metadata, [`${by}_paid_cents`]: 16_000 };
+    const paid = sale('order', 5, { ...AT_DOOR, payment_status: 'completed', metadata });
+    expect(await areTaken(till, { ...paid, ...made, operation: 'update' })).toEqual([true]);
+    await pass(24);
+    await manager.push();
+    const read = await readBy(await cloud.signIn('abena'), 'earlier_cash');
+    expect(read).toEqual(told.map((line) => expect.stringContaining(line)));
+  },
+);
+
 test.each(['yaw', 'abena'] as const)(
   'visits of a month that is over are read about, as %s sends them',
   async (next) => {

@@ -2,6 +2,7 @@
 
 import { describe, expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
+import { belowPublicCents } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, edit, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId, type TestTill } from '#tests/cloud.ts';
@@ -558,11 +559,12 @@ test('what a customer pays on a page of their own was sold by the till that aske
 
 test('whoever is said to have agreed to low prices reads of them, once a day', async () => {
   const told = () => readBy(manager, 'agreed_prices');
-  const agreed = (id: string, till: TestTill, more = {}) => {
+  const agreed = (id: string, till: TestTill, more = {}, proof = {}) => {
     const { payload, ...row } = sale(id, 1, { total_cents: 100, ...more });
     const by = { price_source: 'agreed', agreed_approver_user_id: manager.userId, agreed_approved_at: ago(0) };
     return till.push({
       ...row,
+      ...proof,
       payload: { ...payload, items: [{ ...payload.items[0], unit_price_cents: 100, ...by }] },
     });
   };
@@ -572,11 +574,15 @@ test('whoever is said to have agreed to low prices reads of them, once a day', a
   await agreed('second', cashier);
   await agreed('as sold by the manager', cashier, { cashier_id: manager.userId });
   await agreed('own', manager);
+  const shared = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const { outbox_author_token } = await shared.succeed('POST', '/sync/schema-handshake', {});
+  await pass(0);
+  await agreed('with a copy of the manager’s proof', cashier, {}, { outbox_author_token });
   expect(await told()).toEqual([]);
   await pass(25);
   await cashier.push();
   expect(await told()).toEqual([
-    expect.stringMatching(/\n\n[^\n]+, Akosua[^\n]+: 3 × [^\n]+ at ₵1.00 in place of ₵32.00$/),
+    expect.stringMatching(/\n\n[^\n]+, Akosua[^\n]+: 4 × [^\n]+ at ₵1.00 in place of ₵32.00$/),
   ]);
 });
 
@@ -916,4 +922,19 @@ test.each<[string, JsonRecord, number, line?: JsonRecord]>([
   const items = made.payload.items.map((line) => ({ ...line, unit_price_cents, subtotal_cents, ...more }));
   await cashier.push({ ...made, payload: { ...made.payload, items } });
   expect(await cloud.row('sales', 'sold')).toMatchObject({ discount_cents: 16_000 });
+});
+
+test.each([
+  ['as tills say it', 8000, 0],
+  ['in a line that comes to the usual price', 16_000, 8000],
+])('what an agreed price has taken off is listed once, %s', async (_, subtotal_cents, discount_cents) => {
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await pass(1);
+  const made = sale('sold', 5, { total_cents: 8000 });
+  const agreed = { price_source: 'agreed', agreed_approver_user_id: manager.userId, agreed_approved_at: ago(0) };
+  const items = made.payload.items.map((line) => ({ ...line, unit_price_cents: 1600, subtotal_cents, ...agreed }));
+  await cashier.push({ ...made, payload: { ...made.payload, items } });
+  expect(await cloud.row('sales', 'sold')).toMatchObject({ discount_cents });
+  const [line] = await cloud.rows('transaction_items', { transaction_id: 'sold' });
+  expect(belowPublicCents(line) + discount_cents).toBe(8000);
 });

@@ -124,7 +124,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
       if ((line.public_unit_price_cents ?? 0) < public_unit_price_cents)
         save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
       // Somebody else may have sent it as sold by whoever is said to have agreed.
-      noteApproval(cloud, sale, line, (!againSince && cloud.userId) || sale.cashier_id);
+      noteApproval(cloud, sale, line, (!againSince && (cloud.senderId ?? cloud.userId)) || sale.cashier_id);
       continue;
     }
     const noted = againSince ? cloud.db.get('unapproved_prices', line.id) : undefined;
@@ -136,15 +136,23 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   if (!againSince) awaitProducts(cloud, sale, cloud.nowIso());
 }
 
-/** Call with a new sale and the discount that its till names. What a coupon has taken off is listed with those, also where that is less. */
-export function discountOf(cloud: Cloud, store: Row<'stores'>, sale: Transaction, saidCents: number): number {
-  if (!recordIn(sale, 'metadata').coupon_code) return saidCents;
-  const lines = linesOf(cloud, sale.id);
+function couponCents(cloud: Cloud, store: Row<'stores'>, sale: Transaction, lines: Line[]): number {
   const paidShare = paidShareOf(lines, sale.total_cents);
   const { couponCentsOf } = chargesFor(cloud, store, sale, {});
   const offOf = (line: Line) =>
     couponCentsOf(line, line.subtotal_cents * paidShare, isApproved(cloud, sale.store_id, line));
-  const cents = Math.round(sumBy(lines, offOf));
+  return Math.round(sumBy(lines, offOf));
+}
+
+/**
+ * Call with a new sale and the discount that its till names. What a coupon has taken off is listed with those, and what the lines
+ * come to beyond the total, also where that is less.
+ */
+export function discountOf(cloud: Cloud, store: Row<'stores'>, sale: Transaction, saidCents: number): number {
+  const lines = linesOf(cloud, sale.id);
+  const cents = recordIn(sale, 'metadata').coupon_code
+    ? couponCents(cloud, store, sale, lines)
+    : sumBy(lines, ({ subtotal_cents }) => subtotal_cents) - sale.total_cents;
   return cents - saidCents > MOST_ROUNDED_CENTS ? cents : saidCents;
 }
 
