@@ -540,6 +540,18 @@ describe('counts that are taken again', () => {
     await keeper.push(ofCount('mine', -50));
     expect([await stock(), await lost()]).toEqual([before, [50]]);
   });
+
+  test.each(['count', 'manual', 'opening'])(
+    "what a manager has missed stays lost, though somebody gives their own count his name and time, as '%s'",
+    async (reference_type) => {
+      const [before, counted_at] = [await stock(), ago(0)];
+      await manager.push(count('check', before - 50, counted_at));
+      await cloud.advanceClock(HOUR_MS / 60);
+      const metadata = { counted_quantity: before, counted_at };
+      await keeper.push(ofCount('check', 0, { reference_type, metadata }));
+      expect(await lost()).toEqual([50]);
+    },
+  );
 });
 
 describe('goods by hand', () => {

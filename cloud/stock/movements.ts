@@ -425,15 +425,17 @@ export function moveStock(cloud: Cloud, location: Location, { counted, openMs, .
   }
   if (known) giveWay(cloud, known);
 
-  const ofItself = counted === undefined ? null : id;
-  const cause = firstText(movement.reference_type, ofItself && 'count');
+  const ofItself = counted === undefined && movement.reference_type !== 'count' ? null : id;
+  // Reports and later counts look for no other word.
+  const isOpening = movement.reference_type === 'opening' && !newestCount(cloud, location.id, movement.product_id);
+  const cause = counted === undefined || isOpening ? firstText(movement.reference_type) : 'count';
   const isNoCount = cause === 'count' && counted === undefined && isOlderChange(cloud, location, movement);
   const reference_type = isNoCount ? null : cause;
   const given = isNoCount ? null : firstText(movement.reference_id, ofItself);
   const isSales = given !== null && !OF_SALE.includes(reference_type) && cloud.db.get('transactions', given);
   const named = isSales ? nameBeside(cloud, given) : given;
   const isOthers = named !== null && isByHand({ reference_type }) && hasShippedGoods(cloud, named);
-  const isOther = reference_type === 'count' && isOtherCount(cloud, location, movement, named);
+  const isOther = (isOpening || reference_type === 'count') && isOtherCount(cloud, location, movement, named);
   const reference_id = isOthers || isOther ? ownName() : named;
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
