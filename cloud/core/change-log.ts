@@ -14,6 +14,8 @@ export interface RowChange {
   before?: JsonRecord;
   /** Who made it. */
   by?: string | null;
+  /** Who had made what it came with, by the word of a device. */
+  workerId?: string | null;
 }
 
 export interface LoggedChange extends RowChange {

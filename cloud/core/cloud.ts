@@ -215,7 +215,7 @@ export class Cloud {
     if (!isNew) this.#unlogged.delete(key);
     const before = earlier ? earlier.before : change.before;
     const operation = isNew ? 'create' : change.operation;
-    this.#unlogged.set(key, { ...change, before, by: this.userId, operation });
+    this.#unlogged.set(key, { ...change, before, by: this.userId, workerId: this.workerId, operation });
   }
 
   /** What the running request has changed until now, in order. */

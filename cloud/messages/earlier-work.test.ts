@@ -25,6 +25,7 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, type TestTill } from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
+  allocation,
   change,
   delivered,
   LATER,
@@ -425,6 +426,42 @@ test.each([
     await manager.push();
     const read = await readBy(await cloud.signIn('abena'), 'earlier_cash');
     expect(read).toEqual(told.map((line) => expect.stringContaining(line)));
+  },
+);
+
+const collected = (created_at: string) => [
+  ledgerRow('payment', -16_000, { id: 'paid', transaction_id: 'owed', created_at }),
+  allocation('paid', 'owed', 16_000),
+];
+const paidAtDoor = (paidAt: string) => {
+  const { metadata } = AT_DOOR;
+  const paid = sale('owed', 5, { ...AT_DOOR, payment_status: 'completed', metadata: { ...metadata, paidAt } });
+  return [{ ...paid, operation: 'update' }];
+};
+const owed = (bags: number, more = {}) => [
+  saleOnAccount('owed', bags, more),
+  ledgerRow('debit', 16_000, { transaction_id: 'owed' }),
+];
+const paidInPart = { payment_method: 'cash', metadata: { isPartial: true, splitCashReceivedCents: 3200 } };
+
+test.each([
+  ['a debt', owed(5), collected],
+  ['a debt of which a part was paid at once', owed(6, paidInPart), collected],
+  ['an order that the owner has booked', [sale('owed', 5, AT_DOOR)], paidAtDoor],
+])(
+  'what a colleague was paid on an earlier day for %s is read about, though the owner sends it',
+  async (_, sold, paid) => {
+    const { deviceId, push } = await cloud.signIn('abena');
+    expect(await push(...sold)).toMatchObject(sold.map(() => ({ success: true })));
+    await (await cloud.signIn('akosua', 'adum', deviceId)).pull();
+    await pass(24 * 9);
+    const at = ago(24 * 8);
+    const made = { queued_at: at, client_timestamp: at, queued_by_user_id: cashier.userId };
+    const owner = await cloud.signIn('abena', 'adum', deviceId);
+    expect(await areTaken(owner, ...paid(at).map((row) => ({ ...row, ...made })))).not.toContain(false);
+    await pass(24);
+    await manager.push();
+    expect(await readBy(manager, 'earlier_cash')).toEqual([expect.stringMatching(/₵160.00 more \([^\n]*Akosua/)]);
   },
 );
 

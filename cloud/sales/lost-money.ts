@@ -10,7 +10,7 @@ import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
-import { displayName, isReadAbout } from '../members/members.ts';
+import { displayName, isReadAbout, readAboutOf } from '../members/members.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROUNDING_CENTS } from './lines.ts';
@@ -81,7 +81,11 @@ export function changedBy(cloud: Cloud, saleId: string): string | null {
   const names = ({ row }: { row: JsonRecord }) =>
     [row.id, row.transaction_id, row.sale_id, row.payment_ref].includes(saleId);
   const { store_id = '', cashier_id = null } = cloud.db.get('transactions', saleId) ?? {};
-  const people = new Set(cloud.changes.filter(names).map(({ by }) => by ?? cashier_id));
+  const people = new Set(
+    cloud.changes
+      .filter(names)
+      .map(({ by = null, workerId = null }) => readAboutOf(cloud, store_id, by ?? cashier_id, workerId ?? cashier_id)),
+  );
   if (people.size < 2) return [...people, cloud.userId ?? cashier_id][0] ?? null;
   return [...people].find((by) => isReadAbout(cloud, store_id, by)) ?? null;
 }
