@@ -91,7 +91,10 @@ export function owedAtHandover(cloud: Cloud, sale: Sale, isDone = false): number
   });
 }
 
-export function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): Row<'customers'> | undefined {
+export function accountHolderOf(
+  cloud: Cloud,
+  { customer_id, store_id }: Pick<Sale, 'customer_id' | 'store_id'>,
+): Row<'customers'> | undefined {
   const customer = cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   return customer && !isWalkInCustomer(customer) && customer.store_id === store_id ? customer : undefined;
 }

@@ -360,8 +360,8 @@ const DECIDED = [
   "₵50.00 off Akua Donkor's account",
   'void #SOLD, ₵32.00',
   'sale #AGREED, ₵32.00',
-  'sale #CHEAP, ₵1.00',
-  'sale #NOBODY, ₵32.00',
+  'sale #CHEAP, ₵1.00, ₵31.00 below the usual price',
+  'sale #NOBODY, ₵32.00, on account',
 ];
 
 test.each([
@@ -503,7 +503,10 @@ describe('who is taken off a team before their phone has a line again', () => {
     expect(await cloud.rows('inventory_adjustments', { reference_id: 'helped' })).toHaveLength(1);
     const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${tafo.id}`);
     expect(messages).toMatchObject([{ type: 'late_sales', subject: 'Late sales by Akosua Mensah' }]);
-    expect(messages[0].body.match(/₵.*/g)).toEqual(['₵64.00', '₵4.00 from Kofi']);
+    expect(messages[0].body.match(/₵.*/g)).toEqual([
+      '₵64.00, for Kofi, on account, ₵4.00 below the usual price',
+      '₵4.00 from Kofi',
+    ]);
   });
 
   test.each([

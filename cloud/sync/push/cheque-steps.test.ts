@@ -66,5 +66,7 @@ test('whoever has sold for a cheque reads of that once, where a colleague sends 
   const sold = sale('sold', 5, { ...AKUA, payment_method: 'cheque', cashier_id: rep.userId });
   const cheque = { transaction_id: 'sold', recorded_by: rep.userId, cheque_details: takenBy(rep.userId) };
   await cashier.push(sold, ledgerRow('cheque', -16_000, cheque));
-  expect((await readBy(rep, 'named_sales')).join().match(/₵160.00[^\n]*/g)).toEqual(['₵160.00, paid by cheque']);
+  expect((await readBy(rep, 'named_sales')).join().match(/₵160.00[^\n]*/g)).toEqual([
+    '₵160.00, for Akua Donkor, paid by cheque',
+  ]);
 });

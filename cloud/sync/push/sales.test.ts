@@ -68,7 +68,7 @@ test('a sale is booked on who made it and whom it was made for, from their own s
   await rep.push(sale('rung up by her', 3, { metadata: { cashier_id: cashier.userId } }));
   const { messages } = await cashier.succeed('GET', `/messages/inbox?storeId=${cashier.storeId}`);
   expect(messages).toMatchObject([{ type: 'named_sales', subject: 'Sales in your name, sent by Yaw Darko' }]);
-  expect(messages[0].body.match(/₵.*/g)).toEqual(['₵64.00', '₵32.00', '₵96.00']);
+  expect(messages[0].body.match(/₵.*/g)).toEqual(['₵64.00, for Akua Donkor', '₵32.00', '₵96.00']);
 
   const [van] = await cloud.rows('inventory_locations', {
     store_id: cashier.storeId,

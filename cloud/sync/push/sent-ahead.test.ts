@@ -51,7 +51,7 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
     'yaw',
     (id) => sale(id, 5, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }),
     { payment_status: 'completed' },
-    /sale #TAKEN, ₵160.00 of Yaw/,
+    /order #TAKEN, ₵160.00 of Yaw/,
   ],
   [
     'a sale that was taken home, as packed',

@@ -25,6 +25,8 @@ import type { ShareTable } from '../../sales/payment-shares.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { explainTaken } from '../../sales/taken-for-orders.ts';
+import { termsInWords } from '../../sales/terms-in-words.ts';
+import { isForLater } from '../../sales/transactions.ts';
 import { isMadeInAbsence } from './authors.ts';
 import { isEveryday } from './everyday-work.ts';
 import { type AuthoredOperation, type NeededRight, rowIdOf, sentIdOf, sentRowOf } from './operation.ts';
@@ -57,14 +59,13 @@ function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)): string
   if (entityType !== 'transactions' || kind === 'delete') return null;
   const id = rowIdOf({ ...authored, payload: sent });
   const number = saleNumber(cloud, id, firstText(sent.payment_ref));
-  const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';
-  // The cheque itself is told with the sale that it has paid.
-  const how = what === 'sale' && statusWord(entry.payment_method) === 'cheque' ? ', paid by cheque' : '';
   // Whoever has booked an order knows that it is theirs, but not that they are said to have its money.
   const isPaidSince = asRecord(entry.metadata).paidAt && statusWord(sent.payment_status) === 'completed';
-  return what === 'sale' && isPaidSince
-    ? `payment of ${amount} for order ${number}`
-    : `${what} ${number}, ${amount}${how}`;
+  const isSale = !isReturn(sent) && !isVoided(sent);
+  if (isSale && isPaidSince) return `payment of ${amount} for order ${number}`;
+  const sold = isForLater(asRecord(entry.metadata)) ? 'order' : 'sale';
+  const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : sold;
+  return `${what} ${number}, ${amount}`;
 }
 
 /** What else was done, and to what: it may be gone, or still to come. */
@@ -150,11 +151,19 @@ function otherWorkOf(authored: AuthoredOperation): string | undefined {
 export const workInWords = (authored: AuthoredOperation): string | undefined =>
   tradeOf(authored) ?? otherWorkOf(authored);
 
+/** What its seller may be asked about later. */
+function termsOf(authored: AuthoredOperation): string {
+  const { cloud, actor, entityType } = authored;
+  if (entityType !== 'transactions') return '';
+  const sold = entryOf(authored) as Row<'transactions'>;
+  return termsInWords(cloud, actor.store, { ...sold, id: rowIdOf({ ...authored, payload: sentRowOf(authored) }) });
+}
+
 /** What was done, and when: by the right time, whatever the clock of the device said. */
 function workOf(authored: AuthoredOperation): { line: string; at: string } | null {
   const { cloud, madeAt, clockAheadMs } = authored;
   const trade = tradeOf(authored);
-  const line = trade ?? otherWorkOf(authored);
+  const line = trade ? `${trade}${termsOf(authored)}` : otherWorkOf(authored);
   const time = trade ? firstText(sentRowOf(authored).created_at, madeAt) : madeAt;
   return line ? { line, at: timeHere(cloud, time, clockAheadMs) } : null;
 }
