@@ -51,7 +51,7 @@ export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
 export function tellOfPackedAsItWas(cloud: Cloud, { by, about, news: [packed] }: Gathered): void {
   const sale = cloud.db.get('sales', about);
   if (!packed || !sale || isCalledOff(sale)) return;
-  const besides = [...packedBesides(cloud, sale), ...takenBesides(cloud, sale, by)];
+  const besides = [...packedBesides(cloud, sale, by), ...takenBesides(cloud, sale, by)];
   const goods = [...Map.groupBy(besides, ({ name }) => name)].flatMap(([name, parts]) => {
     const quantity = withoutDust(sumBy(parts, (part) => part.quantity));
     return quantity === 0

@@ -3,8 +3,8 @@
 // nothing once it was called off: place by place, but for what its returns have brought elsewhere.
 
 import { withoutDust } from '#lib/quantity.ts';
-import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
-import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
+import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { asRecord, clamp, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { floorId } from '../stock/locations.ts';
@@ -147,15 +147,26 @@ export function hasTakenGoods(cloud: Cloud, sale: Sale): boolean {
   return [...left.values()].every((quantity) => withoutDust(quantity) <= 0);
 }
 
-/** Goods of a changed order that were packed beyond what it holds now; below 0 are those that were not. */
-export const packedBesides = (cloud: Cloud, { id }: Sale) =>
-  cloud.db.all<{ name: string; quantity: number }>(
-    `SELECT name, round(sum(quantity_change), 6) AS quantity FROM inventory_adjustments
-       JOIN products ON products.id = product_id
-     WHERE reference_id = ? AND ${BY_NOBODY} AND reason = ? GROUP BY product_id HAVING quantity <> 0`,
-    id,
-    PUT_RIGHT.changed,
-  );
+/**
+ * Goods of a changed order that were packed beyond what it holds now; below 0 are those that were not. What somebody else has taken
+ * beside the lines that this person packed is no part of it.
+ */
+export function packedBesides(cloud: Cloud, sale: Sale, packerId: string): { name: string; quantity: number }[] {
+  const lines = orderedLinesOf(cloud, sale.id).map((line) => packedLineId(sale.id, line.id));
+  const packers = cloud.db.where('order_packers', { sale_id: sale.id, user_id: packerId });
+  const packed = [...lines, ...packers.flatMap(({ taken }) => Object.keys(asRecord(taken)))];
+  const isOthers = ({ id, adjusted_by }: Movement) =>
+    adjusted_by !== null && adjusted_by !== packerId && !packed.includes(id);
+  return [...Map.groupBy(movedFor(cloud, sale), (row) => row.product_id)].flatMap(([productId, moved]) => {
+    const besides = sumBy(moved, (row) =>
+      isPutRight(row) && row.reason === PUT_RIGHT.changed ? row.quantity_change : 0,
+    );
+    const others = 0 - sumBy(moved.filter(isOthers), (row) => row.quantity_change);
+    const quantity = withoutDust(besides > 0 ? clamp(besides - others, 0, besides) : besides);
+    const name = cloud.db.get('products', productId)?.name;
+    return name && quantity !== 0 ? [{ name, quantity }] : [];
+  });
+}
 
 /** Shares goods out among these movements, by their places or their times: each takes back what has left with it. */
 function sharedOut(back: Moved, lastFirst: readonly Movement[], by: 'location_id' | 'created_at'): Moved[] {

@@ -1,6 +1,6 @@
 // Goods that somebody took for an order which somebody else packs, or nobody.
 
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import {
   ago,
@@ -28,6 +28,7 @@ import {
   change,
   delivered,
   LATER,
+  ledgerRow,
   movement,
   ofSale,
   operation,
@@ -530,4 +531,40 @@ test('nobody is asked for goods that a till without a network has sold and had b
   await cashier.push(sale('sale', 40, sold), out);
   await manager.push(sale('sale', 40, { ...sold, ...voided(ago(23), { cash: 128_000 }) }), ofSale('sale', 40, back));
   expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
+});
+
+describe('a colleague says that more has left for an order than its packer took', () => {
+  const order = (more = {}) => [
+    saleOnAccount('order', 5, { ...LATER, ...more }),
+    ledgerRow('debit', 16_000, { transaction_id: 'order' }),
+  ];
+
+  const pack = async (quantity: number) => {
+    const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+    const adjustment_id = packedLineId('order', 'order-line');
+    await manager.push(ofSale('order', -quantity, { adjustment_id }), packed);
+    await rep.push(ofSale('order', -45));
+  };
+
+  test('of one that nobody hands over, its packer is asked for no more than that', async () => {
+    await rep.push(...order());
+    await pack(5);
+    for (const hours of [80, 24 * 13]) {
+      await pass(hours);
+      await manager.push();
+    }
+    const told = await readBy(await cloud.signIn('abena'), 'taken_for_orders');
+    expect(told.join().match(/\S+ × /g)).toEqual(['5 × ']);
+  });
+
+  test('of one that was changed, its packer is not said to have packed it as it was', async () => {
+    await rep.push(visit('visit'), ...order({ visit_id: 'visit' }));
+    const items = [{ id: 'order-line', quantity: 4 }];
+    await rep.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+    await pass(1);
+    await pack(4);
+    await pass(1);
+    await manager.push();
+    expect(await readBy(manager, 'delivered_in_vain')).toEqual([]);
+  });
 });

@@ -100,15 +100,18 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
   return true;
 }
 
-const GOODS = `SELECT products.id, products.name, sum(max(0, 0 - quantity_change)) AS taken, 0 - sum(quantity_change) AS gone
+/** With those that were put right beside what somebody had said. */
+const GOODS = `SELECT products.id, products.name, 0 - sum(quantity_change) AS gone,
+    total(max(0, 0 - quantity_change)) FILTER (WHERE adjusted_by = ?)
+      + max(0, 0 - total(quantity_change) FILTER (WHERE adjusted_by IS NULL)) AS taken
   FROM inventory_adjustments JOIN products ON products.id = product_id WHERE reference_id = ? GROUP BY product_id`;
 
-/** Those that are too much for it: with a return no more leaves than came back. `isAll`: every one that was taken. */
-function goodsOf(cloud: Cloud, saleId: string, isAll = false): string[] {
+/** Those that are too much for it: with a return no more leaves than came back. `takerId`: every one that they took. */
+function goodsOf(cloud: Cloud, saleId: string, takerId: string | null = null): string[] {
   const sold = cloud.db.get('sales', saleId) ? soldOf(cloud, saleId) : new Map();
-  const goods = cloud.db.all<{ id: string; name: string; taken: number; gone: number }>(GOODS, saleId);
+  const goods = cloud.db.all<{ id: string; name: string; taken: number; gone: number }>(GOODS, takerId, saleId);
   return goods.flatMap(({ id, name, taken, gone }) => {
-    const quantity = isAll ? taken : gone - (sold.get(id) ?? 0);
+    const quantity = takerId ? taken : gone - (sold.get(id) ?? 0);
     return quantity > TOLERANCE ? [`${quantityText(quantity)} × ${name}`] : [];
   });
 }
@@ -156,7 +159,7 @@ function tellOfTaken(
     : isOrder
       ? `order ${number}${tooMuch.length > 0 ? ', which does not hold so many' : after}`
       : `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`;
-  const goods = tooMuch.length > 0 ? tooMuch : goodsOf(cloud, sale_id, isOrder);
+  const goods = tooMuch.length > 0 ? tooMuch : goodsOf(cloud, sale_id, isOrder ? user_id : null);
   const sender = senderText(cloud, user_id, sent_by ?? null);
   askAbout(cloud, store.id, user_id, { at: taken_at, line: `${reason}, ${goods.join(', ')}${sender}` });
 }
