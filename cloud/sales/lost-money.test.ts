@@ -63,7 +63,10 @@ test.each([
   await cashier.push(ahead);
   await manager.push(sale('sold', 5));
   expect(await told()).toMatchObject([
-    { sender_member_id: demoMemberId('akosua'), body: expect.stringMatching(new RegExp(`₵${amount} of sale #SOLD$`)) },
+    {
+      sender_member_id: demoMemberId('akosua'),
+      body: expect.stringMatching(new RegExp(`₵${amount} of sale #SOLD, says Kwabena Owusu$`)),
+    },
   ]);
 });
 
@@ -129,3 +132,13 @@ test.each<[string, bringsIn: () => unknown, takesOut: () => unknown]>([
   expect(expected()).toBeLessThan(before);
   expect(await told()).toEqual([]);
 });
+
+test.each(['create', 'update'])(
+  'who says by a late %s that a sale had brought more is named for that',
+  async (kind) => {
+    await cashier.push(sale('sold', 5));
+    await rep.push({ ...sale('sold', 5, { total_cents: 32_000 }), operation: kind });
+    const body = expect.stringMatching(/^Yaw Darko says[\s\S]+₵160.00 of sale #SOLD, says Yaw Darko$/);
+    expect(await told()).toMatchObject([{ body }]);
+  },
+);

@@ -10,7 +10,7 @@ import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
-import { displayName, isReadAbout, readAboutOf } from '../members/members.ts';
+import { displayName, isReadAbout, readAboutOf, senderText } from '../members/members.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROUNDING_CENTS } from './lines.ts';
@@ -90,27 +90,35 @@ export function changedBy(cloud: Cloud, saleId: string): string | null {
   return [...people].find((by) => isReadAbout(cloud, store_id, by)) ?? null;
 }
 
-/** `by`: whose change it was. `readers`: where nothing proves that. */
-export function tellOfLost(
-  cloud: Cloud,
-  { saleId, cents, by }: { saleId: string; cents: number; by: string | null },
-  readers?: Row<'store_members'>[],
-): void {
+interface Lost {
+  saleId: string;
+  cents: number;
+  /** Whose change it was. */
+  by: string | null;
+  /** Who says that the money had come in, where nothing else does. */
+  saidBy?: string | null;
+}
+
+/** `readers`: where nothing proves who is right. */
+export function tellOfLost(cloud: Cloud, lost: Lost, readers?: Row<'store_members'>[]): void {
+  const { saleId, cents, by, saidBy = by } = lost;
   const sale = cloud.db.get('transactions', saleId);
   const store = cloud.db.get('stores', sale?.store_id);
   if (!sale || !store) return;
-  const name = displayName(cloud, by);
+  const [name, claimant] = [displayName(cloud, by), displayName(cloud, saidBy)];
+  const words =
+    saidBy === by
+      ? {
+          subject: `Money no longer expected after a change by ${name}`,
+          body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
+        }
+      : {
+          subject: `Sales brought more money, says ${claimant}`,
+          body: `${claimant} says that this money had come in for sales. ${name} had sent them with less before, and no more than that is expected. Please count the cash and ask both.`,
+        };
   const amount = formatCurrency(cents, store.currency_code);
-  const deed = {
-    store_id: store.id,
-    by,
-    type: 'lost_money',
-    subject: `Money no longer expected after a change by ${name}`,
-    body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
-    at: cloud.nowIso(),
-    line: `${amount} of sale ${saleNumber(cloud, saleId, sale.payment_ref)}`,
-  };
-  tellOf(cloud, deed, readers);
+  const line = `${amount} of sale ${saleNumber(cloud, saleId, sale.payment_ref)}${senderText(cloud, by, saidBy)}`;
+  tellOf(cloud, { store_id: store.id, by, type: 'lost_money', ...words, at: cloud.nowIso(), line }, readers);
 }
 
 export function tellOfLostMoney(cloud: Cloud): void {

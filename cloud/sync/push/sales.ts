@@ -82,6 +82,7 @@ import {
   SALE_RIGHTS,
   waitFor,
 } from './operation.ts';
+import { uploadsOf } from './sent-ahead.ts';
 import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
 
 function saleOf(authored: AuthoredOperation): Sale {
@@ -251,8 +252,10 @@ function tellOfLesserFirst(
   const isOthers = kind === 'create' && known.cashier_id !== actor.userId;
   const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - cashAtTill(known) : 0;
   const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);
-  const lost = { saleId: known.id, cents, by: known.cashier_id };
-  if (isSale && cents > ROUNDING_CENTS) tellOfLost(cloud, lost, leadersOf(cloud, known.store_id));
+  if (!isSale || cents <= ROUNDING_CENTS) return;
+  const by = uploadsOf(cloud, 'transactions', known.id)[0]?.sent_by ?? known.cashier_id;
+  const saidBy = cloud.senderId ?? cloud.userId;
+  tellOfLost(cloud, { saleId: known.id, cents, by, saidBy }, leadersOf(cloud, known.store_id));
 }
 
 function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {

@@ -11,6 +11,7 @@ import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { isShortRefund, planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { isSameMoment } from '../../core/device-clock.ts';
 import { fieldChanges } from '../../core/field-changes.ts';
 import { survivorId } from '../../core/rows.ts';
@@ -293,6 +294,10 @@ function editAhead(authored: AuthoredOperation, hash: string): Ahead | undefined
   return sentBefore(authored, by, 'in other words');
 }
 
+/** All that has come of one record, the first before the others. */
+export const uploadsOf = ({ db }: Cloud, entityType: string, id: string): Row<'saved_answers'>[] =>
+  db.where('saved_answers', { row_id: id }).filter(({ record_id }) => record_id?.split(':')[1] === entityType);
+
 /** Call before a row is saved that may have come before, or where its author may not change what stands there. */
 export function findSentAhead(authored: AuthoredOperation, hash = requestHash(authored)): Ahead | undefined {
   const { cloud, actor, entityType, kind } = authored;
@@ -306,8 +311,7 @@ export function findSentAhead(authored: AuthoredOperation, hash = requestHash(au
   if (!standing && !wasRemovedUnseen(authored, id)) return undefined;
   const ahead = TAKEN[entityType]?.(authored, id);
   if (ahead?.by) return ahead;
-  const isOfKind = ({ record_id }: Row<'saved_answers'>) => record_id?.split(':')[1] === entityType;
-  const uploads = cloud.db.where('saved_answers', { row_id: id }).filter(isOfKind);
+  const uploads = uploadsOf(cloud, entityType, id);
   const isTheirs = ({ record_id }: Row<'saved_answers'>) => record_id?.startsWith(`${actor.userId}:`) === true;
   // Two may void one sale, each by themselves, and somebody else may have made it.
   const first = isVoid ? uploads.findLast(isTheirs) : uploads[0];
