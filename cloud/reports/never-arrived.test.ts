@@ -561,6 +561,25 @@ describe('in isolation', () => {
   });
 
   test.each([
+    [5, 1],
+    [10, 20],
+  ])(
+    'whoever writes off %i bags of their own each week, for %i weeks, takes none of a colleague',
+    async (bags, weeks) => {
+      await (await signInKeeper()).push(...isolate(50));
+      for (let week = 0; week < weeks; week++) {
+        await pass(24);
+        await manager.push(...isolate(bags));
+        await pass(3 * 24);
+        await take(manager, 'write-off', bags, { reason_type: 'damage' });
+        await pass(3 * 24);
+      }
+      await pass(31 * 24);
+      expect(await lostBy()).toEqual({ 'Esi Quaye': 50, 'Kwabena Owusu': bags * weeks });
+    },
+  );
+
+  test.each([
     ['the same person', 'kwabena'],
     ['a colleague', 'esi'],
   ] as const)(

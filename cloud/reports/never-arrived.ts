@@ -232,14 +232,21 @@ function madeGood(
 const isPutBack = ({ reference_type, quantity_change }: Movement): boolean =>
   reference_type === 'isolation_release' && quantity_change < 0;
 
+const isWrittenOff = ({ reference_type }: Movement): boolean => reference_type === 'isolation_write_off';
+
 const isPutAside = ({ is_isolated, quantity_change }: Movement): boolean => is_isolated === 1 && quantity_change > 0;
 
 /**
- * Whoever puts back what they had set aside answers for nothing that others have set aside meanwhile. What they set aside anew by
- * the next day has not been away.
+ * Whoever puts back or writes off what they had set aside answers for nothing that others have set aside meanwhile. What they put
+ * back, and set aside anew by the next day, has not been away.
  */
-const withoutPutBack = (rows: readonly Movement[]): Movement[] =>
-  madeGood(madeGood(rows, isPutBack, isPutAside, DAY_MS), isPutAside, isPutBack, Infinity);
+const withoutOwnTakenOut = (rows: readonly Movement[]): Movement[] =>
+  madeGood(
+    madeGood(rows, isPutBack, isPutAside, DAY_MS),
+    isPutAside,
+    (row) => isPutBack(row) || isWrittenOff(row),
+    Infinity,
+  );
 
 /** As long as nobody takes to see whether isolated goods are still good. */
 const DAYS_ASIDE = 34;
@@ -249,7 +256,7 @@ const DAYS_ASIDE = 34;
  * Whoever writes goods off, or puts them back, takes those first that came first.
  */
 function leftAsideOf(movements: Movement[], now: number): Missing[] {
-  const moved = levelsOf(withoutPutBack(movements));
+  const moved = levelsOf(withoutOwnTakenOut(movements));
   const [first, today] = [dayOf(moved[0]?.at ?? now), dayOf(now)];
   const takenOut = ({ reference_type, quantity_change }: Movement) =>
     ['isolation_write_off', 'isolation_release'].includes(String(reference_type)) ? -quantity_change : 0;

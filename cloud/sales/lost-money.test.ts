@@ -6,7 +6,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
-import { AKUA, AT_DOOR, ledgerRow, operation, sale, saleOnAccount } from '../testing/operations.ts';
+import { AKUA, AT_DOOR, change, LATER, ledgerRow, operation, sale, saleOnAccount } from '../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
 const VOIDED = { payment_status: 'cancelled', outcome: 'voided' };
@@ -142,3 +142,14 @@ test.each(['create', 'update'])(
     expect(await told()).toMatchObject([{ body }]);
   },
 );
+
+test("who has paid a called off order back in cash, of which the customer's account knows, is read about", async () => {
+  await rep.pull();
+  await cashier.push(sale('order', 5, { ...AKUA, ...LATER }));
+  await cloud.advanceClock(HOUR_MS);
+  await manager.succeed('POST', '/orders/order/cancel', { store_id: manager.storeId, reason: 'Changed her mind' });
+  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }], decidedAt: now() };
+  await rep.push(change('order', { metadata: { shortPick } }));
+  expect(await told()).toMatchObject([{ body: expect.stringMatching(/₵160.00 of sale #ORDER$/) }]);
+  expect(await told()).toMatchObject([{ sender_member_id: demoMemberId('yaw') }]);
+});

@@ -15,8 +15,10 @@ import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
+import { readAboutOf } from '../members/members.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
 import { foundIn, hasShortPickDecision, orderedLinesOf } from './lines.ts';
+import { tellOfLost } from './lost-money.ts';
 import { closePaidTwice, notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
 import { returnedCents } from './sale-money.ts';
@@ -105,11 +107,16 @@ export function noteMissingPaidTwice(cloud: Cloud, { id, payment_method }: Sale,
   if (wayOfTender(payment_method) === 'cash') notePaidTwice(cloud, id, { at, cents, apart: true });
 }
 
-/** The money of a cancelled order went to the account. A till that found nothing of it has paid it out instead. */
+/**
+ * The money of a cancelled order went to the account. A till that found nothing of it has paid it out instead. Its customer may
+ * know nothing of that, so somebody asks whoever says so.
+ */
 export function letRefundReplaceCancellation(cloud: Cloud, sale: Sale): void {
   const { id } = sale;
   const transaction = cloud.db.get('transactions', id);
   if (isPaidBack(transaction) || isKnownCancelled(cloud, sale) || !wasPaidAtTill(cloud, id)) return;
   save(cloud, 'transactions', { id, outcome: 'voided', notes: voidedNotes(transaction?.notes, NOTHING_SUPPLIED) });
   letVoidReplaceCancellation(cloud, id);
+  const cents = cloud.db.get('sale_tenders', id)?.tender_cents ?? 0;
+  tellOfLost(cloud, { saleId: id, cents, by: readAboutOf(cloud, sale.store_id, cloud.userId, cloud.workerId) });
 }
