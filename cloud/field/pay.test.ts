@@ -266,6 +266,18 @@ test.each<[string, () => TestTill, JsonRecord, RegExp[]]>([
   expect(await readBy(manager)).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
+test('so is one that a rep puts on a visit to come, in the name of whoever has handed it over', async () => {
+  await manager.push(saleOnAccount('order', 5, LATER), delivered('order'));
+  await cloud.signIn('kwabena', 'adum', rep.deviceId);
+  const put = change('order', { fulfillment_status: 'delivered', fulfillment_visit_id: 'visit' });
+  const made = { queued_by_user_id: manager.userId, queued_at: ago(0), client_timestamp: ago(0) };
+  await rep.push({ ...put, ...made });
+  for (const status of ['active', 'ended']) await rep.push(visit('visit', { status, started_at: ago(1) }));
+  expect((await cloud.row('sales', 'order')).fulfillment_visit_id).toBe('visit');
+  const owner = await cloud.signIn('abena');
+  expect(await readBy(owner)).toEqual([expect.stringMatching(/Kwabena Owusu, ₵160.00, put on a visit to Akua[^\n]*$/)]);
+});
+
 test('what a called off order takes off a rep’s figures stays, whatever becomes of its visit', async () => {
   await pass(50);
   await rep.push(visit('visit'), sale('order', 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }), visit('blank'));

@@ -4,7 +4,7 @@ import { phoneText } from '#lib/phone.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { memberOfBusiness, othersInCharge } from '../members/members.ts';
+import { leadersOf, memberOfBusiness, othersInCharge, senderText } from '../members/members.ts';
 import { pushToMember } from './web-push.ts';
 
 type Message = Row<'messages'>;
@@ -37,6 +37,8 @@ export function sendMessage(
 interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
   /** Who did it. The message comes from them. */
   by: string | null;
+  /** Whose word for that it is, where a colleague has sent it. */
+  sentBy?: string | null;
   /** Of this one: all that follow are told below the same words. */
   line: string;
   /** When it was done, which its line then begins with. */
@@ -45,12 +47,16 @@ interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
   isOfMany?: boolean;
 }
 
+/** Nobody reads about the owner, unless somebody else says it of them. */
+const readersOf = (cloud: Cloud, { store_id, by, sentBy }: Deed): Row<'store_members'>[] =>
+  sentBy && sentBy !== by ? leadersOf(cloud, store_id) : othersInCharge(cloud, store_id, by);
+
 /**
  * To the others who run the outlet, unless it is for somebody else. A message goes on until one of its readers has opened it,
  * and is new with each line.
  */
-export function tellOf(cloud: Cloud, deed: Deed, readers = othersInCharge(cloud, deed.store_id, deed.by)): void {
-  const { by, line: what, at, isOfMany = false, ...words } = deed;
+export function tellOf(cloud: Cloud, deed: Deed, readers = readersOf(cloud, deed)): void {
+  const { by, sentBy = null, line: done, at, isOfMany = false, ...words } = deed;
   cloud.toldOf.add(by);
   if (isOfMany && readers.length > 1) {
     for (const reader of readers) tellOf(cloud, deed, [reader]);
@@ -59,6 +65,7 @@ export function tellOf(cloud: Cloud, deed: Deed, readers = othersInCharge(cloud,
   const { store_id, type, body } = words;
   const sender_member_id = memberOfBusiness(cloud, store_id, by)?.id ?? readers[0]?.id;
   if (!sender_member_id || readers.length === 0) return;
+  const what = `${done}${senderText(cloud, by, sentBy)}`;
   const line = at ? `${formatStoreDateTime(at, cloud.db.get('stores', store_id)?.timezone)}: ${what}` : what;
   const alike = isOfMany ? { store_id, type } : { store_id, type, sender_member_id };
   const isUnread = ({ id }: Row<'messages'>) => {

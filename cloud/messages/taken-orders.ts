@@ -14,7 +14,8 @@ import { tellOf } from './send.ts';
 /** Call once an order has changed. `before` is the order as it stood. */
 export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
   tellOfTakenOrder(cloud, actor, before);
-  tellOfTakenDelivery(cloud, actor, before);
+  const after = cloud.db.get('sales', before.id);
+  if (after && !before.fulfillment_visit_id) tellOfTakenDelivery(cloud, actor, after);
   tellOfEarlierOrder(cloud, actor, before);
 }
 
@@ -30,14 +31,16 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
   tellAsTaken(cloud, store, { ...orderOf(cloud, before), by: userId, of: before.cashier_id, how });
 }
 
-/** A phone names the visit as it delivers, so two have said that they did, or one of them was never there. */
-function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, before: Row<'sales'>): void {
-  const visitId = cloud.db.get('sales', before.id)?.fulfillment_visit_id;
-  if (!visitId || before.fulfillment_visit_id) return;
-  const of = cloud.db.get('sale_tenders', before.id)?.delivered_by ?? before.cashier_id;
-  const customer = cloud.db.get('customers', before.customer_id)?.name ?? 'a customer';
-  const how = `put on a visit to ${customer}`;
-  if (of !== cloud.workerId) tellAsTaken(cloud, store, { ...orderOf(cloud, before), by: userId, of, how });
+/**
+ * A phone names the visit as it delivers, so two have said that they did, or one of them was never there. Call once both are here:
+ * only then is it known whose visit it is.
+ */
+export function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, sale: Row<'sales'>): void {
+  const visit = cloud.db.get('agent_visits', sale.fulfillment_visit_id);
+  const of = cloud.db.get('sale_tenders', sale.id)?.delivered_by ?? sale.cashier_id;
+  if (!visit || of === visit.agent_user_id) return;
+  const customer = cloud.db.get('customers', sale.customer_id)?.name ?? 'a customer';
+  tellAsTaken(cloud, store, { ...orderOf(cloud, sale), by: userId, of, how: `put on a visit to ${customer}` });
 }
 
 export const orderOf = (cloud: Cloud, { id, total_cents: cents }: Row<'sales'>) => ({

@@ -5,7 +5,7 @@ import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
-import { displayName, leadersOf, senderText } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
@@ -32,7 +32,8 @@ export function tellInVain(
     subject: `Called off or changed, but packed by ${name}`,
     body: `${name} had no network, and packed these orders as they were before they were called off or changed. Stock and accounts go by what they are now. Please ask the customers what they have. What is too much or still lies packed goes back on the shelf, or is rung up once more. What is missing is brought to them, or taken back with a return.`,
     at,
-    line: `order ${saleNumber(cloud, id)}, ${what}${senderText(cloud, by, sentBy)}`,
+    line: `order ${saleNumber(cloud, id)}, ${what}`,
+    sentBy,
   };
   // Nobody has done anything wrong, and whoever packs may be the only one who runs the outlet.
   tellOf(cloud, deed, leadersOf(cloud, store_id));

@@ -8,7 +8,7 @@ import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { displayName, senderText } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
@@ -114,6 +114,7 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id, sent_by }: Row<'a
     subject: `Missing, but in stock: orders packed by ${name}`,
     body: `${name} packed these orders without some of their goods, and their customers don't pay for those. By the stock record there were enough. Please count them: the record is wrong, or somebody has them.`,
     at,
-    line: `order ${saleNumber(cloud, id)}, ${goods.join(', ')}${senderText(cloud, user_id, sent_by)}`,
+    line: `order ${saleNumber(cloud, id)}, ${goods.join(', ')}`,
+    sentBy: sent_by,
   });
 }

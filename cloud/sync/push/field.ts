@@ -19,6 +19,7 @@ import {
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
+import { tellOfTakenDelivery } from '../../messages/taken-orders.ts';
 import { noteUnseenRemoval, tellOfUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
   type AuthoredOperation,
@@ -138,6 +139,8 @@ export const agent_visits: EntityHandler = {
         madeBy: visit.agent_user_id,
       });
     linkEarlierWork(authored, visit);
+    const delivered = known ? [] : cloud.db.where('sales', { fulfillment_visit_id: id });
+    for (const sale of delivered) tellOfTakenDelivery(cloud, actor, sale);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
   },

@@ -79,14 +79,20 @@ test.each([
   expect(await readBy(manager, 'named_sales')).toEqual([expect.stringMatching(/stock: −2 × Perfumed rice 1 kg$/)]);
 });
 
-test('whoever has packed an order is asked for its goods, and it is told who has sent that', async () => {
-  await manager.push(sale('order', 5, { ...LATER, ...AKUA }));
-  await send('kwabena', 'yaw', [ofSale('order', -5)]);
-  await pass(80);
-  await manager.push();
-  const asked = /^Yaw Darko's phone .* order #ORDER, 5 × Perfumed rice 1 kg, says Kwabena Owusu$/s;
-  expect(await readBy(manager, 'taken_for_orders')).toEqual([expect.stringMatching(asked)]);
-});
+test.each([
+  ['yaw', 'kwabena', /^Yaw Darko's phone .* order #ORDER, 5 × Perfumed rice 1 kg, says Kwabena Owusu$/s],
+  ['abena', 'yaw', /^Abena Boateng's phone .* order #ORDER, 5 × Perfumed rice 1 kg, says Yaw Darko$/s],
+] as const)(
+  '%s is asked for the goods of an order, and it is told that %s has sent that',
+  async (packer, sender, asked) => {
+    await (await cloud.signIn('abena')).push(sale('order', 5, { ...LATER, ...AKUA }));
+    await send(sender, packer, [ofSale('order', -5)]);
+    await pass(80);
+    await manager.push();
+    for (const leader of [manager, await cloud.signIn('abena')])
+      expect(await readBy(leader, 'taken_for_orders')).toEqual([expect.stringMatching(asked)]);
+  },
+);
 
 test.each(['without a proof', 'with a copy of their proof'])(
   'goods that a colleague takes for a sale in the name of its seller, %s, are asked for, and those of the seller count',

@@ -179,7 +179,11 @@ function savedWorkOf(authored: AuthoredOperation): { line: string; at: string } 
   return work && set.length > 0 ? { ...work, line: `${work.line} (${[...new Set(set)].join(', ')})` } : work;
 }
 
-function tellAsLate({ cloud, actor }: AuthoredOperation, by: string, work: { line: string; at: string }): void {
+function tellAsLate(
+  { cloud, actor }: AuthoredOperation,
+  by: string,
+  work: { line: string; at: string; sentBy?: string },
+): void {
   const store_id = actor.store.id;
   const name = displayName(cloud, by);
   const since =
@@ -217,8 +221,8 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
     type: 'refused_work',
     subject: `Not counted: changes by ${name}`,
     body: `${name} has other rights at this outlet now, and this was done after that, on a device that may not have heard of it. It does not count. Whoever is allowed to do this can sign in on that device and send it, or undo it there: it waits under Review.`,
+    sentBy: cloud.userId,
     ...work,
-    line: `${work.line}${senderText(cloud, actor.userId, cloud.userId)}`,
   });
 }
 
@@ -411,7 +415,7 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const name = displayName(cloud, actor.userId);
   // No message reaches somebody who has left.
   if (seller.status !== 'active') {
-    tellAsLate(authored, sellerId, { ...work, line: `${work.line}${senderText(cloud, sellerId, actor.userId)}` });
+    tellAsLate(authored, sellerId, { ...work, sentBy: actor.userId });
     return;
   }
   const deed = {
