@@ -542,6 +542,11 @@ export const stock_counts = table({
 /** A line of a count that was left at the record: whoever counted has looked at some time between then and its movement. */
 export const untyped_counts = table({ movement_id: key, since: time });
 
+/** Corrections of counts, by the older movement that was heard after the count. */
+export const count_corrections = table({ id: key, movement_id: text }).with(
+  index('idx_count_corrections', 'movement_id'),
+);
+
 /** A line of a consignment or of a transfer. */
 export const shipment_lines = table({
   id: key,

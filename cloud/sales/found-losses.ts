@@ -8,7 +8,7 @@ import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, memberOfBusiness, othersInCharge, readAboutOf } from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
 import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
@@ -20,7 +20,7 @@ import { TOLERANCE } from './lines.ts';
 import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
 
 const FOUND = `SELECT total(quantity_change) FROM inventory_adjustments
-  WHERE reference_type = 'count' AND reference_id = ? AND product_id = ?`;
+  WHERE reference_type = 'count' AND reference_id = ? AND product_id = ? AND location_id IS ?`;
 
 /** By nobody, for want of a word. */
 const PUT_BACK = `SELECT 1 FROM inventory_adjustments
@@ -92,40 +92,76 @@ export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): voi
 const WORTH_A_WORD_CENTS = 100_00;
 
 /**
- * Goods that were sold before a count are not lost, though their till sends them after it. Only that till says when they were
- * sold, and whoever has counted knows of the loss alone.
+ * What had left before a count is not lost, though its till sends it later. Only that till says when that was, and whoever has counted
+ * knows of the loss alone. `about`: who that was.
  */
-export function tellOfExplainedLosses(cloud: Cloud, { store, by, news }: Gathered): void {
+export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: Gathered): void {
   const lines = [...Map.groupBy(news, ({ record_id }) => record_id.split(':')[0] ?? '')].flatMap(([id, explained]) => {
     const product = cloud.db.get('products', id);
-    const quantity = sumBy(explained, ({ amount }) => amount ?? 0);
+    const quantity = sumBy(explained, ({ amount }) => Math.max(0, amount ?? 0));
     const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
-    return product ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }] : [];
+    return product && quantity > TOLERANCE
+      ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }]
+      : [];
   });
   if (sumBy(lines, ({ cents }) => cents) < WORTH_A_WORD_CENTS) {
     // Bit by bit it may still come to more.
     for (const { kind, record_id, at, amount } of news)
-      if (cloud.now() - Date.parse(at) < KEPT_BY_DEVICE_MS)
-        gather(cloud, { kind, record_id, store_id: store.id, user_id: by, at, amount });
+      if ((amount ?? 0) > 0 && cloud.now() - Date.parse(at) < KEPT_BY_DEVICE_MS)
+        gather(cloud, { kind, record_id, store_id: store.id, user_id: by, about, at, amount });
     return;
   }
-  const name = displayName(cloud, by);
-  tellOf(cloud, {
+  const told = {
     store_id: store.id,
     by,
     type: 'explained_losses',
-    subject: `Missing goods that ${name} had sold`,
-    body: `A count had missed these goods. They were in sales that ${name}'s till says it made before the count, and sent only after it, so they are no longer among the losses. If that till had a network when you counted, please count them again.`,
+    subject: 'Missing goods that were explained after the count',
+    body: 'A count had missed these goods. Whoever is named below has sent something since that is said to be older than the count, such as a sale or a packed order, so they are no longer among its losses. If that till had a network when you counted, please count them again.',
     at: lines[0]?.at,
-    line: lines.map(({ text }) => text).join(', '),
-  });
+    line: `${displayName(cloud, by)}: ${lines.map(({ text }) => text).join(', ')}`,
+    isOfMany: true,
+  };
+  const readers = othersInCharge(cloud, store.id, by);
+  const counter = about === by ? undefined : memberOfBusiness(cloud, store.id, about);
+  tellOf(cloud, told, readers);
+  if (counter && !readers.some(({ id }) => id === counter.id)) tellOf(cloud, told, [counter]);
 }
 
-function noteExplained(cloud: Cloud, count: JsonRecord, late: Cloud['changes'], quantity: number): void {
-  const [{ row, by }] = late as [Cloud['changes'][number]];
-  const record_id = [count.product_id, count.reference_id, row.id].join(':');
-  const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id: by ?? cloud.userId };
-  gather(cloud, { ...news, at: String(count.created_at), amount: quantity });
+/**
+ * Whatever lessens what a count had missed, once that was heard. `added`: what this request has corrected of the count, each by an older
+ * movement that it had not seen. What belongs together may take it back, also later.
+ */
+function noteExplained(
+  cloud: Cloud,
+  count: JsonRecord,
+  { added, found, byIds }: { added: Cloud['changes']; found: number; byIds: ReadonlyMap<unknown, string | null> },
+): void {
+  const explained = new Map<unknown, { amount: number; by: string | null }>();
+  let before = found - sumOf(added);
+  for (const { row } of added) {
+    const after = before + Number(row.quantity_change);
+    const cause = cloud.db.get('inventory_adjustments', cloud.db.get('count_corrections', String(row.id))?.movement_id);
+    const causeId = cause?.reference_id ?? cause?.id;
+    const { amount, by } = explained.get(causeId) ?? {
+      amount: 0,
+      by: byIds.get(cause?.id) ?? cause?.adjusted_by ?? null,
+    };
+    if (cause) explained.set(causeId, { amount: amount + Math.min(0, after) - Math.min(0, before), by });
+    before = after;
+  }
+  for (const [causeId, { amount, by }] of explained) {
+    if (Math.abs(amount) <= TOLERANCE) continue;
+    const [store_id, record_id] = [String(count.store_id), [count.product_id, count.reference_id, causeId].join(':')];
+    gather(cloud, {
+      kind: 'explained_losses',
+      record_id,
+      store_id,
+      user_id: readAboutOf(cloud, store_id, by, cloud.userId),
+      about: firstText(count.adjusted_by),
+      at: String(count.created_at),
+      amount: amount + (cloud.db.get('gathered_news', `explained_losses:${record_id}`)?.amount ?? 0),
+    });
+  }
 }
 
 const onRecordAgain = (quantity: number, name: string): string =>
@@ -176,12 +212,15 @@ export function tellOfFoundLosses(cloud: Cloud): void {
     ({ row, before }) => !before && row.reference_type === 'count' && row.reference_id !== row.id,
   );
   tellOfVoidedSince(cloud, moved, corrected.length > 0);
+  const byIds = new Map(corrected.length > 0 ? moved.map(({ row, by = null }) => [row.id, by]) : []);
   for (const same of Map.groupBy(corrected, ({ row }) => `${row.reference_id} ${placeOf(row)}`).values()) {
     const [{ row }] = same as [(typeof same)[number]];
     const added = sumOf(same);
-    const lost = added - cloud.db.number(FOUND, String(row.reference_id), String(row.product_id));
+    const found = cloud.db.number(FOUND, String(row.reference_id), String(row.product_id), firstText(row.location_id));
+    const lost = added - found;
     const product = cloud.db.get('products', String(row.product_id));
     if (!product) continue;
+    noteExplained(cloud, row, { added: same, found, byIds });
     const here = moved.filter(
       (change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row),
     );
@@ -191,9 +230,6 @@ export function tellOfFoundLosses(cloud: Cloud): void {
       const late = rows.filter(
         (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),
       );
-      const sold = late.filter((change) => !change.before && change.row.reference_type === 'sale');
-      const explained = Math.min(added, lost, 0 - sumOf(sold));
-      if (explained > TOLERANCE) noteExplained(cloud, row, sold, explained);
       const aside = late.filter(isSetAside);
       const isOther = (change: (typeof rows)[number]) => !aside.includes(change);
       // Whatever else has left since takes nothing off those that were set aside.

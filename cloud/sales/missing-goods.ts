@@ -13,7 +13,7 @@ import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, goodsOf, linesOf } from './lines.ts';
 import { takeOffDebt } from './off-the-debt.ts';
 import { evenOutCalledOffStock } from './order-stock.ts';
-import { type Moved, putRight } from './put-right.ts';
+import { awaySince, type Moved, putRight } from './put-right.ts';
 import { isExchange, isReturn, isVoided, returnedSaleId } from './returns.ts';
 import { tellOfMissing } from './short-pick.ts';
 import { letOverpaidWait } from './short-refund.ts';
@@ -54,6 +54,26 @@ const goodsMovedFor = ({ db }: Cloud, returnId: string): Goods[] =>
 
 const inAll = (goods: Goods[]): number => sumBy(goods, ({ quantity }) => quantity);
 
+const stands = (refund: Return | undefined): refund is Return =>
+  // What an order was packed without has never left.
+  refund !== undefined && !isVoided(refund) && !isShortRefund(refund);
+
+/** Since when a return has brought so many beyond what it says, by what tills say. */
+export function broughtSince(
+  cloud: Cloud,
+  returnId: string | null,
+  productId: string,
+  quantity: number,
+): string | undefined {
+  const refund = cloud.db.get('transactions', returnId);
+  const ofIt = (goods: Goods) => goods.product_id === productId && goods.from !== 'cloud';
+  const said = stands(refund) ? goodsOfReturn(cloud, refund).filter(ofIt) : [];
+  const newestFirst = goodsMovedFor(cloud, String(returnId))
+    .filter(ofIt)
+    .sort((a, b) => b.created_at.localeCompare(a.created_at));
+  return awaySince(newestFirst, quantity, inAll(said));
+}
+
 /**
  * Call when a till has moved goods of a return. In the end they are what it says, at each place, and none while nobody has it or
  * where it was refused. What was booked here gives way to what its till says.
@@ -61,10 +81,8 @@ const inAll = (goods: Goods[]): number => sumBy(goods, ({ quantity }) => quantit
 export function evenOutReturn(cloud: Cloud, returnId: string, isDue = false): void {
   const refund = cloud.db.get('transactions', returnId);
   if (refund && !isReturn(refund)) return;
-  // What an order was packed without has never left.
-  const stands = refund !== undefined && !isVoided(refund) && !isShortRefund(refund);
-  const isAwaited = stands && !isDue && cloud.db.get('awaited_goods', returnId)?.due_at;
-  const all = [...(stands ? goodsOfReturn(cloud, refund) : []), ...goodsMovedFor(cloud, returnId)];
+  const isAwaited = stands(refund) && !isDue && cloud.db.get('awaited_goods', returnId)?.due_at;
+  const all = [...(stands(refund) ? goodsOfReturn(cloud, refund) : []), ...goodsMovedFor(cloud, returnId)];
   for (const [first, ...others] of Map.groupBy(all, (goods) => `${goods.product_id} ${goods.location}`).values()) {
     const shelf = cloud.db.get('inventory_locations', first?.location);
     if (!first || !shelf) continue;
@@ -89,6 +107,7 @@ export function evenOutReturn(cloud: Cloud, returnId: string, isDue = false): vo
         reference_id: returnId,
         adjusted_by: refund?.cashier_id ?? null,
         created_at,
+        isPutRightHere: true,
       });
       save(cloud, 'goods_stood_in', { id });
     }
@@ -98,7 +117,7 @@ export function evenOutReturn(cloud: Cloud, returnId: string, isDue = false): vo
 
 /** Call with a new return. Goods that were never packed don't come back. */
 export function awaitReturned(cloud: Cloud, refund: Return | undefined, at: string): void {
-  if (!refund || isVoided(refund) || isShortRefund(refund)) return;
+  if (!stands(refund)) return;
   awaitGoods(cloud, refund.id, at);
   // Some may have come ahead of it.
   evenOutReturn(cloud, refund.id);

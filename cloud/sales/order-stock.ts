@@ -19,7 +19,7 @@ import {
 } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, orderedLinesOf } from './lines.ts';
-import { type Moved, putRight } from './put-right.ts';
+import { awaySince, type Moved, putRight } from './put-right.ts';
 import { returnedOf, returnState, returnsOf } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';
@@ -85,16 +85,10 @@ export function outSince(
   const newestFirst = cloud.db
     .where('inventory_adjustments', { reference_id: saleId, product_id })
     .filter((row) => row.id !== id && !isPutRight(row))
+    .map((row) => ({ quantity: 0 - row.quantity_change, created_at: row.created_at }))
     .sort((a, b) => b.created_at.localeCompare(a.created_at));
   const stays = sale && !isCalledOff(sale) ? (billedFor(cloud, sale).get(product_id) ?? 0) : 0;
-  let out = 0 - sumBy(newestFirst, (row) => row.quantity_change) - stays;
-  let since: string | undefined;
-  for (const row of newestFirst) {
-    if (withoutDust(out - quantity_change) < 0) break;
-    since = row.created_at;
-    out += row.quantity_change;
-  }
-  return since ?? newestFirst.find((row) => row.quantity_change < 0)?.created_at;
+  return awaySince(newestFirst, quantity_change, stays) ?? newestFirst.find(({ quantity }) => quantity > 0)?.created_at;
 }
 
 const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => recordIn(cloud.db.get('transactions', id), 'metadata');
@@ -283,7 +277,7 @@ function correct(
   cause: Omit<NewMovement, 'quantity_change' | 'adjustment_type'>,
 ): Movement | undefined {
   const shelf = cloud.db.get('inventory_locations', location);
-  const change = { created_at, quantity_change: quantity, adjustment_type: 'correction' };
+  const change = { created_at, quantity_change: quantity, adjustment_type: 'correction', isPutRightHere: true };
   return shelf && moveStock(cloud, shelf, { ...cause, ...change });
 }
 

@@ -58,3 +58,19 @@ export function putRight({ told, before, due, rest, leftAt }: Goods): Moved[] {
   });
   return [...changes, ...rest(0 - over)].filter(({ quantity }) => quantity !== 0);
 }
+
+/** Since when so many have been away beyond those that `stay` there. What has come back is below 0. */
+export function awaySince(
+  newestFirst: readonly Pick<Moved, 'quantity' | 'created_at'>[],
+  quantity: number,
+  stay: number,
+): string | undefined {
+  let away = sumBy(newestFirst, (row) => row.quantity) - stay;
+  let since: string | undefined;
+  for (const row of newestFirst) {
+    if (withoutDust(away - quantity) < 0) break;
+    since = row.created_at;
+    away -= row.quantity;
+  }
+  return since;
+}

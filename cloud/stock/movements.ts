@@ -32,6 +32,8 @@ export interface NewMovement extends MovementCause {
   counted?: number;
   /** Of a line of a count that says no figure, from `readOpenMs`. */
   openMs?: number;
+  /** It evens out what others have said of a sale. */
+  isPutRightHere?: boolean;
 }
 
 export const isLegacyOutlet = (cloud: Cloud, storeId: string): boolean =>
@@ -73,7 +75,7 @@ function setStock(cloud: Cloud, location: Location, store_id: string, product_id
 function applyMovement(
   cloud: Cloud,
   location: Location,
-  movement: Omit<NewMovement, 'counted' | 'openMs'> & { id: string },
+  movement: Omit<NewMovement, 'counted' | 'openMs' | 'isPutRightHere'> & { id: string },
 ): Movement {
   const { product_id, quantity_change, adjustment_type } = movement;
   const store_id = balanceStoreId(cloud, location);
@@ -205,7 +207,13 @@ function typeLeftLine(cloud: Cloud, location: Location, product_id: string, sinc
 }
 
 /** It bears the time of the count, so the next ones have seen it too, and says no more than that of what lay there. */
-function correctCount(cloud: Cloud, location: Location, count: Movement, quantity_change: number): void {
+function correctCount(
+  cloud: Cloud,
+  location: Location,
+  count: Movement,
+  quantity_change: number,
+  movedId?: string,
+): void {
   if (quantity_change === 0) return;
   const { product_id } = count;
   const cause = pick(count, ['location_id', 'reason', 'adjusted_by', 'reference_type', 'reference_id', 'created_at']);
@@ -213,6 +221,7 @@ function correctCount(cloud: Cloud, location: Location, count: Movement, quantit
   applyMovement(cloud, location, { ...cause, ...correction });
   const untyped = cloud.db.get('untyped_counts', count.id);
   if (untyped) save(cloud, 'untyped_counts', { ...untyped, movement_id: correction.id });
+  if (movedId) save(cloud, 'count_corrections', { id: correction.id, movement_id: movedId });
 }
 
 /**
@@ -220,8 +229,10 @@ function correctCount(cloud: Cloud, location: Location, count: Movement, quantit
  * belongs to the first one that has seen it. An `older` count stands for what no later one has missed: whoever says so
  * afterwards takes no loss off another month.
  */
-function holdToCount(cloud: Cloud, location: Location, count: Count, movedAt: string, older?: Count): void {
-  const { product_id } = count;
+function holdToCount(cloud: Cloud, location: Location, count: Count, moved: Movement, older?: Count): void {
+  const { product_id, created_at: movedAt } = moved;
+  // What somebody has counted is their own word.
+  const movedId = moved.reference_type === 'count' ? undefined : moved.id;
   if (isRetired(cloud, product_id)) return;
   if (older) correctCount(cloud, location, older, offFrom(cloud, location, older));
   let left = offFrom(cloud, location, count);
@@ -232,10 +243,31 @@ function holdToCount(cloud: Cloud, location: Location, count: Count, movedAt: st
     .filter(({ reference_id }) => movedAt < count.created_at || reference_id === count.reference_id);
   for (const seen of counts) {
     const explained = clamp(-seen.found, Math.min(0, left), Math.max(0, left));
-    correctCount(cloud, location, older ?? seen, explained);
+    correctCount(cloud, location, older ?? seen, explained, movedId);
     left = withoutDust(left - explained);
   }
-  correctCount(cloud, location, counts[0] ?? count, left);
+  correctCount(cloud, location, counts[0] ?? count, left, movedId);
+}
+
+/** What counts have found by what went the other way at the same time, the last first. */
+const CORRECTED = `SELECT fix.*, total(fix.quantity_change) AS found, moved.id AS moved_id FROM inventory_adjustments moved
+    JOIN count_corrections caused ON caused.movement_id = moved.id JOIN inventory_adjustments fix ON fix.id = caused.id
+  WHERE moved.reference_id = @reference_id AND moved.product_id = @product_id AND moved.store_id = @store_id
+    AND COALESCE(moved.location_id, @floor) = @place AND moved.created_at = @created_at AND moved.quantity_change * @change < 0
+  GROUP BY moved.id, fix.reference_id ORDER BY max(fix.rowid) DESC`;
+
+/** What is put right at its very time has never moved, so no count has found anything by it. Tells how much none had seen. */
+function takeBack(cloud: Cloud, location: Location, back: Movement): number {
+  const { product_id, store_id, reference_id, created_at, quantity_change: change } = back;
+  const places = { floor: floorId(String(store_id)), place: location.id };
+  const moved = { product_id, store_id, reference_id, created_at, change, ...places };
+  let left = change;
+  for (const { moved_id, ...count } of cloud.db.all<Count & { moved_id: string }>(CORRECTED, moved)) {
+    const found = clamp(count.found, Math.min(0, left), Math.max(0, left));
+    correctCount(cloud, location, count, -found, moved_id);
+    left = withoutDust(left - found);
+  }
+  return left;
 }
 
 /** Who has counted since goods had left, and was heard after that, in turn. */
@@ -254,9 +286,9 @@ const COUNTED_WITHOUT = `SELECT seen.*, untyped.movement_id IS NOT NULL AS is_le
  * What comes back at the very time at which it had left was there all along. So the first who has counted without it has missed it,
  * whatever others have found since.
  */
-function missNeverTaken(cloud: Cloud, location: Location, back: Movement): void {
-  const { product_id, store_id, reference_id, quantity_change, created_at } = back;
-  if (quantity_change <= 0 || !OF_SALE.includes(back.reference_type)) return;
+function missNeverTaken(cloud: Cloud, location: Location, back: Movement, quantity: number): void {
+  const { product_id, store_id, reference_id, created_at } = back;
+  if (quantity <= 0 || !OF_SALE.includes(back.reference_type)) return;
   const goods = { product_id, store_id, reference_id, created_at };
   const places = { floor: floorId(String(store_id)), place: location.id };
   const counts = cloud.db.all<Movement & { is_left: number }>(COUNTED_WITHOUT, { ...goods, ...places });
@@ -264,7 +296,7 @@ function missNeverTaken(cloud: Cloud, location: Location, back: Movement): void 
   // Anybody may say later that they had counted before. What has been typed is held to that, but no line that was left.
   const seen = counts.find((count) => count.is_left || count === earliest);
   if (!seen) return;
-  correctCount(cloud, location, seen, -quantity_change);
+  correctCount(cloud, location, seen, -quantity, back.id);
   typeLeftLine(cloud, location, product_id, created_at);
 }
 
@@ -297,7 +329,7 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
   save(cloud, 'inventory_adjustments', { id: known.id, created_at }, { isBackdated: true });
   const count = newestCount(cloud, location.id, known.product_id);
   if (count && count.created_at >= created_at && count.created_at < known.created_at)
-    holdToCount(cloud, location, count, created_at);
+    holdToCount(cloud, location, count, { ...known, created_at });
 }
 
 const SHIPPED = wordGroup('consignment', 'transfer');
@@ -395,6 +427,8 @@ export function giveWay(cloud: Cloud, known: Movement): void {
   const untyped = cloud.db.get('untyped_counts', known.id);
   if (untyped) save(cloud, 'untyped_counts', { ...untyped, movement_id });
   remove(cloud, 'untyped_counts', { movement_id: known.id });
+  for (const { id } of cloud.db.where('count_corrections', { movement_id: known.id }))
+    save(cloud, 'count_corrections', { id, movement_id });
   // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
@@ -415,7 +449,11 @@ function noteComeTooLate(cloud: Cloud, store_id: string, moved: Movement): void 
  * A place holds what its newest count found, and what has moved there since. Whoever counted has seen all that is older,
  * however late it arrives.
  */
-export function moveStock(cloud: Cloud, location: Location, { counted, openMs, ...movement }: NewMovement): Movement {
+export function moveStock(
+  cloud: Cloud,
+  location: Location,
+  { counted, openMs, isPutRightHere, ...movement }: NewMovement,
+): Movement {
   const there = { ...movement, location_id: location.id };
   const id = freeId(cloud, there) ?? newSyncUuid();
   const known = movement.id ? cloud.db.get('inventory_adjustments', id) : undefined;
@@ -442,7 +480,7 @@ export function moveStock(cloud: Cloud, location: Location, { counted, openMs, .
   if (openMs !== undefined && reference_type === 'count' && counted === undefined)
     save(cloud, 'untyped_counts', { movement_id: id, since: timeHere(cloud, created_at, openMs) });
   noteComeTooLate(cloud, balanceStoreId(cloud, location), moved);
-  missNeverTaken(cloud, location, moved);
+  missNeverTaken(cloud, location, moved, isPutRightHere ? takeBack(cloud, location, moved) : moved.quantity_change);
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {
     const heard_at = (count?.reference_id === reference_id && count?.heardAt) || cloud.nowIso();
@@ -451,7 +489,7 @@ export function moveStock(cloud: Cloud, location: Location, { counted, openMs, .
   }
   const older =
     counted !== undefined && count && count.id !== id ? { ...moved, found: counted, heardAt: null } : undefined;
-  if (count && created_at <= count.created_at) holdToCount(cloud, location, count, created_at, older);
+  if (count && created_at <= count.created_at) holdToCount(cloud, location, count, moved, older);
   if (location.location_type === 'agent_bag') {
     const stock = stockAt(cloud, location, product_id);
     tellOfVanChange(cloud, location, { ...moved, quantity_change: withoutDust(stock - moved.quantity_before) }, stock);

@@ -17,7 +17,7 @@ import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { isExplained } from '../../sales/explained-goods.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
 import { hasShortPickDecision } from '../../sales/lines.ts';
-import { evenOutReturn } from '../../sales/missing-goods.ts';
+import { broughtSince, evenOutReturn } from '../../sales/missing-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
 import { backSince, evenOutCalledOffStock, evenOutStock, outSince } from '../../sales/order-stock.ts';
 import { isReturn, returnedSaleId } from '../../sales/returns.ts';
@@ -291,7 +291,9 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
       : noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
     // What leaves again with a return leaves as its like came in. But whoever may take goods back may have had them before a
     // colleague took back the same: then they leave as these came. Of an exchange they had none.
-    const cameAt = moved.find((row) => row.quantity_change > 0)?.created_at;
+    const cameAt =
+      (returnedId && broughtSince(cloud, reference_id, product_id, 0 - change)) ??
+      moved.find((row) => row.quantity_change > 0)?.created_at;
     const stayed = sumBy(moved, (row) => (row.adjusted_by === null ? 0 : row.quantity_change)) > 0;
     const isRefused = stayed && !cloud.db.get('transactions', reference_id) && mayDo(authored, TAKE_BACK);
     if (cameAt && !isRefused) return cameAt;

@@ -19,6 +19,7 @@ const PAGES: Partial<Record<string, Path | Path[]>> = {
   delivered_in_vain: '/sales',
   earlier_cash: '/day-close',
   earlier_day: '/sales',
+  explained_losses: '/bayloft/count',
   given_credit: '/customers',
   joined_accounts: '/customers',
   late_sales: '/sales',

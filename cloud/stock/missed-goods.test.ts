@@ -1,0 +1,129 @@
+// What a count has missed stays lost, or whoever counted reads who has explained it.
+
+import { describe, expect, test } from 'vitest';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, cashier, cloud, manager, messages, pass, readBy, rep, signInKeeper, stock } from '#tests/adum.ts';
+import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { AKUA, change, LATER, movement, ofSale, RICE, returnOf, sale } from '../testing/operations.ts';
+
+/** Bags of rice, by the day of the count that has missed them. */
+async function losses(): Promise<string[]> {
+  const owner = await cloud.signIn('abena');
+  const period = 'from=2020-01-01&to=2099-01-01';
+  const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
+  const { name } = await cloud.row('products', RICE);
+  return rows
+    .filter(({ product }: JsonRecord) => product === name)
+    .map(({ date, quantity }: JsonRecord) => `${date}: ${quantity}`);
+}
+
+/** So many more than are on record. */
+async function count(more: number, till = manager) {
+  const metadata = { counted_quantity: (await stock()) + more, counted_at: ago(0) };
+  await till.push(movement(0, { adjustment_type: 'recount', reference_type: 'count', metadata }));
+}
+
+describe('goods that have never moved', () => {
+  // The cloud puts right what is said of them, so every count has missed what it had missed.
+
+  const OF_SOLD = { originalTransactionId: 'sold' };
+  const ofReturn = (quantity: number, reference_id: string, more: JsonRecord = {}) =>
+    movement(quantity, { reference_type: 'return', reference_id, metadata: OF_SOLD, ...more });
+
+  test.each<[string, () => ReturnType<typeof movement>]>([
+    ['they left for a return that nobody has', () => ofReturn(-50, 'none')],
+    ['they left for a return of one bag', () => ofReturn(-50, 'returned')],
+    ['they came back from an order that nobody has packed', () => ofSale('order', 50)],
+  ])('a count misses 50 bags, after another had found 50 more, and a cashier says that %s', async (_, said) => {
+    await cashier.push(sale('sold', 1), ofSale('sold', -1), sale('order', 50, { ...AKUA, ...LATER }));
+    await manager.push(returnOf('sold', 1, { id: 'returned' }), ofReturn(1, 'returned'));
+    await pass(1);
+    const timestamp = ago(0);
+    await pass(1);
+    await count(50);
+    await pass(7 * 24);
+    await count(-50);
+    await pass(1);
+    const before = await losses();
+    expect(before).toEqual([expect.stringContaining(': 50')]);
+
+    const { payload, ...row } = said();
+    await cashier.push({ ...row, payload: { ...payload, timestamp } });
+    await pass(48);
+    await cashier.push();
+    expect({ losses: await losses(), told: await messages() }).toEqual({ losses: before, told: [] });
+  });
+
+  test('50 bags are gone, and after each count a cashier says that 50 came back with the return of three others, and left again', async () => {
+    let there = (await stock()) - 50;
+    for (const month of [1, 2]) {
+      const [sold, id] = [`sold ${month}`, `returned ${month}`];
+      const ofIt = (quantity: number) =>
+        ofReturn(quantity, id, { metadata: { originalTransactionId: sold }, timestamp: ago(0) });
+      await manager.push(sale(sold, 8), ofSale(sold, -8), returnOf(sold, 3, { id }), ofIt(3));
+      there -= 5;
+      await pass(1);
+      await count(there - (await stock()));
+      for (const quantity of [50, -50]) {
+        await pass(4);
+        await cashier.push(ofIt(quantity));
+      }
+      await pass(30 * 24);
+    }
+    expect(await losses()).toEqual([expect.stringContaining(': 50')]);
+  });
+});
+
+describe('what has left before a count, and is told of after it', () => {
+  const packed = () => change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+
+  test.each<[string, (timestamp: string) => Promise<unknown>, RegExp]>([
+    [
+      'a Sales Rep has packed them',
+      (timestamp) => rep.push(ofSale('order', -50, { timestamp }), packed()),
+      /Yaw[^:]*: 50 ×/,
+    ],
+    [
+      'somebody has taken them off by hand',
+      async (timestamp) => (await cloud.signIn('esi')).push(movement(-50, { adjustment_type: 'damage', timestamp })),
+      /Esi[^:]*: 50 ×/,
+    ],
+  ])('whoever runs the outlet reads at noon that %s', async (_, say, told) => {
+    await signInKeeper();
+    await cashier.push(sale('order', 50, { ...AKUA, ...LATER }));
+    await pass(1);
+    const timestamp = ago(0);
+    await pass(1);
+    await count(-50);
+    await pass(1);
+    await say(timestamp);
+    await pass(24);
+    await manager.push();
+    expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(told)]);
+  });
+
+  test('a storekeeper who has counted reads of it as well, and nobody of a slip that they put right', async () => {
+    const keeper = await signInKeeper();
+    await pass(1);
+    const [timestamp, reference_id] = [ago(0), 'counted'];
+    await pass(1);
+    const there = await stock();
+    for (const counted_quantity of [there - 90, there - 50]) {
+      const metadata = { counted_quantity, counted_at: ago(0) };
+      const till = await cloud.signIn('esi', 'adum', keeper.deviceId);
+      await till.push(movement(0, { adjustment_type: 'recount', reference_type: 'count', reference_id, metadata }));
+      await pass(0.1);
+    }
+    await pass(24);
+    await manager.push();
+    expect(await readBy(manager, 'explained_losses')).toEqual([]);
+    await cashier.push(sale('sold', 50, { created_at: timestamp }), ofSale('sold', -50, { timestamp }));
+    await pass(24);
+    await manager.push();
+    const read = [await cloud.signIn('esi', 'adum', keeper.deviceId), manager].map((till) =>
+      readBy(till, 'explained_losses'),
+    );
+    const line = [expect.stringMatching(/Akosua[^:]*: 50 ×[^\n]+$/)];
+    expect(await Promise.all(read)).toEqual([line, line]);
+  });
+});
