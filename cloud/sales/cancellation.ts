@@ -107,7 +107,11 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale, cancelledAt: stri
 function noteUndecidedRefund(cloud: Cloud, saleId: string): void {
   const refund = cloud.db.get('transactions', shortRefundIdForSale(saleId));
   if (!refund || isVoided(refund) || hasShortPickDecision(cloud, saleId)) return;
-  notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refundedCents(refund, IN_CASH) });
+  notePaidTwice(cloud, refund.id, {
+    at: refund.created_at,
+    by: refund.cashier_id,
+    cents: refundedCents(refund, IN_CASH),
+  });
 }
 
 function assertCancellable(actor: Actor, sale: Sale): void {

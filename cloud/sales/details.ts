@@ -139,6 +139,7 @@ const CLOSING = {
         packed: writtenHere,
         onAccount: writtenHere,
         byCustomer: writtenHere,
+        by: writtenHere,
         visit_id: writtenHere,
         closedAt: time,
         end: maybe(oneOf('came_back', 'written_off')),

@@ -354,7 +354,7 @@ test.each([
     await manager.push(sale('sold', 5, voided(ago(hours), { cash: 16_000 })));
   }
   const { metadata } = await cloud.row('transactions', 'sold');
-  expect(Object.values(metadata.paidTwice ?? {})).toEqual(again.map((cents) => ({ cents })));
+  expect(Object.values(metadata.paidTwice ?? {})).toMatchObject(again.map((cents) => ({ cents })));
   expect(drawer('sold').map(([, cents]) => cents)).toEqual(again.flatMap((cents) => [cents, -cents, -cents]));
 });
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { ago, cashier, giveAway, manager, pass, readBy } from '#tests/adum.ts';
-import { ofSale, returnOf, sale, voided } from '../testing/operations.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, cashier, cloud, giveAway, manager, pass, readBy, rep } from '#tests/adum.ts';
+import { AKUA, AT_DOOR, change, LATER, ofSale, returnOf, sale, shortRefundOf, voided } from '../testing/operations.ts';
 
 /** In a business of her own, a sale that names the order is voided twice. */
 async function payTwiceElsewhere() {
@@ -29,4 +30,34 @@ test.each([
     await cashier.push();
   }
   expect(await readBy(manager, 'unpaid_goods')).toHaveLength(count);
+});
+
+const found = (quantity: number) =>
+  change('order', {
+    metadata: {
+      shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: quantity }], decidedAt: ago(0) },
+    },
+  });
+
+const refundOf = (quantity: number) => shortRefundOf('order', quantity, { created_at: ago(0) });
+
+test.each([
+  ['pays for all ten bags where the packer has paid for one', false, () => [found(9), refundOf(1)], () => refundOf(10)],
+  ['pays what waits for whoever may decide', true, () => [found(6), ofSale('order', -6)], () => refundOf(4)],
+  [
+    'has found nothing of an order that was packed whole',
+    false,
+    () => [found(10), ofSale('order', -10)],
+    () => found(0),
+  ],
+])('a colleague who %s is named with that cash', async (_, isPaidAtDoor, packing, second) => {
+  await cashier.push(sale('order', 10, isPaidAtDoor ? AT_DOOR : { ...LATER, ...AKUA }));
+  if (isPaidAtDoor) await cashier.succeed('POST', '/payments/sales/order/settle-cash', { store_id: cashier.storeId });
+  await manager.push(...packing());
+  await pass(1);
+  await manager.push();
+  await rep.push(second());
+  const rows = await cloud.rows('transactions');
+  const cases = rows.flatMap(({ metadata }) => Object.values<JsonRecord>(metadata?.paidTwice ?? {}));
+  expect(cases.map(({ by }) => by)).toEqual([rep.userId]);
 });

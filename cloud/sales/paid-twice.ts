@@ -22,15 +22,20 @@ interface Again {
   /** Somebody has paid it who owed nothing any more, on that visit if on one. */
   byCustomer?: true;
   visit_id?: string | null;
+  /** Else whoever says so just now. */
+  by?: string | null;
 }
 
 /** What comes again changes nothing. Of two that are said to have come at one moment the larger counts. */
-export function notePaidTwice(cloud: Cloud, id: string, { at, ...paid }: Again): void {
+export function notePaidTwice(cloud: Cloud, id: string, { at, by = cloud.workerId, ...paid }: Again): void {
   const time = parseTimeMs(at);
   const metadata = asRecord(cloud.db.get('transactions', id)?.metadata);
   const cases = asRecord(metadata.paidTwice);
   if (time === null || paid.cents <= Number(asRecord(cases[toIso(time)]).cents ?? 0)) return;
-  save(cloud, 'transactions', { id, metadata: { ...metadata, paidTwice: { ...cases, [toIso(time)]: paid } } });
+  save(cloud, 'transactions', {
+    id,
+    metadata: { ...metadata, paidTwice: { ...cases, [toIso(time)]: { ...paid, by } } },
+  });
 }
 
 /** So much of what wallets have paid for the sale was not due: somebody must send it back. Answers how much there was. */
@@ -48,7 +53,7 @@ export function flagCharges(cloud: Cloud, sale_id: string, cents: number): numbe
 function tellOfWrittenOff(cloud: Cloud, before: Row<'transactions'>, after: Row<'transactions'>): void {
   const store = cloud.db.get('stores', before.store_id);
   const open = paidTwiceOf(before).flatMap(({ at, closed }) => (closed ? [] : at));
-  for (const { at, cents, byCustomer, closed } of paidTwiceOf(after)) {
+  for (const { at, cents, byCustomer, by, closed } of paidTwiceOf(after)) {
     if (!store || closed?.how !== 'written_off' || !open.includes(at)) continue;
     const deed = {
       store_id: store.id,
@@ -57,7 +62,7 @@ function tellOfWrittenOff(cloud: Cloud, before: Row<'transactions'>, after: Row<
       subject: `Cash written off by ${displayName(cloud, cloud.userId)}`,
       body: 'Two tills had paid out this cash, or been paid it, for one and the same thing. It is now said to be gone, or never to have come in. Please see whether that is right.',
       at: cloud.nowIso(),
-      line: `${formatCurrency(cents, store.currency_code)} of sale ${saleNumber(cloud, before.payment_ref ?? before.id)}, ${byCustomer ? 'paid by the customer' : `handed out by ${displayName(cloud, before.cashier_id)}`}`,
+      line: `${formatCurrency(cents, store.currency_code)} of sale ${saleNumber(cloud, before.payment_ref ?? before.id)}, ${byCustomer ? 'paid by the customer' : `handed out by ${displayName(cloud, by ?? before.cashier_id)}`}`,
     };
     tellOf(cloud, deed, leadersOf(cloud, store.id));
   }

@@ -292,7 +292,7 @@ test('money for missing goods is a case once the order is called off, if nobody 
   await rep.push(...ids.map((id) => shortRefundOf(id, 2, AKUA)));
   for (const id of ids) await manager.succeed('POST', `/orders/${id}/cancel`, { reason: 'Changed their mind' });
   const refunds = await Promise.all(ids.map((id) => cloud.row('transactions', shortRefundIdForSale(id))));
-  expect(refunds.map(({ metadata }) => Object.values<JsonRecord>(metadata.paidTwice ?? {}))).toEqual([
+  expect(refunds.map(({ metadata }) => Object.values<JsonRecord>(metadata.paidTwice ?? {}))).toMatchObject([
     [],
     [{ cents: 6400 }],
   ]);
@@ -338,7 +338,10 @@ test.each(['before they pack', 'between them', 'after them', 'never'])(
     await cloud.advanceClock(HOUR_MS);
     await cashier.push();
     const { paidTwice = {} } = (await cloud.row('transactions', 'order')).metadata;
-    expect([await owed(), Object.values(paidTwice)]).toEqual([9600, [{ cents: 6400, packed: true, onAccount: true }]]);
+    expect([await owed(), Object.values(paidTwice)]).toMatchObject([
+      9600,
+      [{ cents: 6400, packed: true, onAccount: true }],
+    ]);
   },
 );
 

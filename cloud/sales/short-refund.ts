@@ -210,7 +210,7 @@ function holdToMissing(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): v
   const onAccount = entryOf(cloud, { id: refund.id, store_id, transaction_id, type: 'credit' });
   if (onAccount) saveLedgerRow(cloud, { id: refund.id, amount_cents: 0 - refundedCents(held, STORE_CREDIT) });
   const cents = refundedCents(refund, IN_CASH) - refundedCents(held, IN_CASH);
-  notePaidTwice(cloud, sale.id, { at: refund.created_at, cents, apart: true, packed: true });
+  notePaidTwice(cloud, sale.id, { at: refund.created_at, by: refund.cashier_id, cents, apart: true, packed: true });
   refreshSale(cloud, sale.id);
   recountPurchases(cloud, sale.customer_id);
 }
@@ -283,7 +283,8 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
     }
     packWhole(cloud, sale);
   }
-  if (refund) notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refunded, packed: true });
+  if (refund)
+    notePaidTwice(cloud, refund.id, { at: refund.created_at, by: refund.cashier_id, cents: refunded, packed: true });
   if (credit) notePaidTwice(cloud, sale.id, { at: credit.created_at, cents: credited, packed: true, onAccount: true });
   evenOutStock(cloud, sale.id);
 }

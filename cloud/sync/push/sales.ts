@@ -106,10 +106,11 @@ const EDIT_ORDER: NeededRight = ['change orders', 'orders:update'];
 const VOID: NeededRight = ['void sales', 'sales:void'];
 const DECIDE: NeededRight = ['resolve payment issues', 'payments:refund'];
 
-/** A packer has paid back what waited here for somebody to do so, because no such refund had come. */
-function paidWhatWaited(known: Row<'transactions'> | undefined, given: JsonRecord): JsonRecord {
+/** The packer has paid back what waited here for somebody to do so, because no such refund had come. */
+function paidWhatWaited({ worker }: AuthoredOperation, known: Row<'transactions'> | undefined, given: JsonRecord) {
   const { created_at: at, payment_method } = given;
-  const hasPaid = known && isShortRefund(known) && isWaiting(known) && at && IN_CASH.includes(payment_method);
+  const isPackers = known && isShortRefund(known) && known.cashier_id === worker.userId;
+  const hasPaid = isPackers && isWaiting(known) && at && IN_CASH.includes(payment_method);
   return hasPaid ? { decidedRefund: { at, way: 'cash' } } : {};
 }
 
@@ -137,7 +138,7 @@ function readTransaction(authored: AuthoredOperation) {
       ? undefined
       : detailsHere(
           authored,
-          { ...paidWhatWaited(known, given), ...omit(pick(details, said), unsaid) },
+          { ...paidWhatWaited(authored, known, given), ...omit(pick(details, said), unsaid) },
           known?.metadata,
         );
   // A till sends nothing else with it, unless it sends the whole row.

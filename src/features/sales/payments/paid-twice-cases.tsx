@@ -111,7 +111,11 @@ export function PaidTwiceCases({ cases, currency, timeZone }: PaidTwiceCasesProp
       {'Order '}
       <SaleNumber of={numberOf(paid.saleId)} />
       {' · '}
-      {dotted(paid.customerName, paid.paidBy && `handed out by ${paid.paidBy}`, formatStoreDateTime(paid.at, timeZone))}
+      {dotted(
+        paid.customerName,
+        paid.paidBy && `${paid.byCustomer ? 'taken' : 'handed out'} by ${paid.paidBy}`,
+        formatStoreDateTime(paid.at, timeZone),
+      )}
     </Banner>
   ));
 }

@@ -20,12 +20,14 @@ export interface PaidTwice {
   /** The customer has paid it, on that visit if on one, and gets it back. */
   byCustomer: boolean;
   visit_id: string | null;
+  /** Who has handed it out, or taken it. */
+  by: string | null;
   closed: { at: string; how: PaidTwiceEnd } | null;
 }
 
 export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
   return Object.entries(asRecord(asRecord(metadata).paidTwice)).map(([at, entry]) => {
-    const { cents, apart, packed, onAccount, byCustomer, visit_id, closedAt, end } = asRecord(entry);
+    const { cents, apart, packed, onAccount, byCustomer, visit_id, by, closedAt, end } = asRecord(entry);
     const closed = firstText(closedAt);
     return {
       at,
@@ -35,6 +37,7 @@ export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
       onAccount: onAccount === true,
       byCustomer: byCustomer === true,
       visit_id: firstText(visit_id),
+      by: firstText(by),
       closed: closed ? { at: closed, how: end === 'came_back' ? end : 'written_off' } : null,
     };
   });

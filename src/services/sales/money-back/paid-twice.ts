@@ -19,13 +19,15 @@ export interface PaidTwiceCase extends PaidTwice {
   transactionId: string;
   saleId: string;
   customerName: string | null;
-  /** Who handed the cash out. Of a sale only its seller is known, who may have been somebody else. */
+  /** Who handed the cash out, or took it. Earlier cases of a sale tell only of its seller, who may have been somebody else. */
   paidBy: string | null;
 }
 
 const WITH_CASES = `SELECT *, (SELECT name FROM customers WHERE id = customer_id) AS customerName,
   (SELECT ${personNameSql('u')} FROM users u WHERE u.id = cashier_id) AS cashierName
   FROM transactions WHERE store_id = ? AND deleted_at IS NULL AND ${PAID_BACK_TWICE}`;
+
+const NAMES = `SELECT id, ${personNameSql('u')} AS name FROM users u WHERE id IN (SELECT value FROM json_each(?))`;
 
 /** The newest first, open and closed. */
 export const listPaidTwice = (storeId: string, db?: LocalDb): Promise<PaidTwiceCase[]> =>
@@ -34,13 +36,17 @@ export const listPaidTwice = (storeId: string, db?: LocalDb): Promise<PaidTwiceC
       WITH_CASES,
       [storeId],
     );
+    const people = await db.all<{ id: string; name: string }>(NAMES, [
+      JSON.stringify(rows.flatMap(paidTwiceOf).map(({ by }) => by)),
+    ]);
+    const names = new Map(people.map(({ id, name }) => [id, name]));
     const cases = rows.flatMap((row) =>
       paidTwiceOf(row).map((paid) => ({
         ...paid,
         transactionId: row.id,
         saleId: row.total_cents < 0 ? (row.payment_ref ?? '') : row.id,
         customerName: row.customerName,
-        paidBy: row.total_cents < 0 ? row.cashierName : null,
+        paidBy: names.get(paid.by ?? '') ?? (row.total_cents < 0 ? row.cashierName : null),
       })),
     );
     return cases.sort((a, b) => b.at.localeCompare(a.at));
