@@ -103,6 +103,9 @@ export class Cloud {
   /** When a device made the change that it brings, by this clock. Null for what is done now. */
   madeMsOf: ((field: string) => number) | null = null;
 
+  /** What its device had heard by then of the outlet, where the change was refused before and has waited since. */
+  heardMs: number | null = null;
+
   /** What the form that is being saved held when it was opened, of the fields that it changes. */
   loaded: JsonRecord | null = null;
   /** What others have changed since, and the form did not show. */

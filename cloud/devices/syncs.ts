@@ -59,15 +59,18 @@ export function sentUntilMs(cloud: Cloud, storeId: string): number {
   return Math.max(sentMs, begunMs(cloud, storeId), doubtedMs(cloud, unsentSinceMs));
 }
 
+/** When the device has heard of the outlet last. */
+export function newsMsOf(cloud: Cloud, storeId: string): number {
+  const { heardMs, unheardSinceMs } = lastSyncOf(cloud, storeId);
+  return Math.max(heardMs || firstSeenMs(cloud, storeId), doubtedMs(cloud, unheardSinceMs));
+}
+
 /**
  * What held before then, the device can't go by: it has heard better, or was not there yet. `workerId`: who has worked there, if
  * that need not be whose request it is.
  */
-export function heardSinceMs(cloud: Cloud, storeId: string, workerId?: string | null): number {
-  const { heardMs, unheardSinceMs } = lastSyncOf(cloud, storeId);
-  const newsMs = heardMs || firstSeenMs(cloud, storeId);
-  return Math.max(newsMs, begunMs(cloud, storeId, workerId), doubtedMs(cloud, unheardSinceMs));
-}
+export const heardSinceMs = (cloud: Cloud, storeId: string, workerId?: string | null): number =>
+  Math.max(cloud.heardMs ?? newsMsOf(cloud, storeId), begunMs(cloud, storeId, workerId));
 
 /**
  * A device sends all that it has before it asks for news, at `askedMs`, or says that an upload did not get through.

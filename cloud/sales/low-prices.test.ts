@@ -4,7 +4,20 @@ import { describe, expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { belowPublicCents } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, edit, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  edit,
+  manager,
+  messages,
+  pass,
+  readBy,
+  rep,
+  signInKeeper,
+  visit,
+} from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId, type TestTill } from '#tests/cloud.ts';
 import {
   AKUA,
@@ -99,6 +112,18 @@ test('a till that sends its sales every day has heard of new prices, unless its 
   await cashier.push(sale('days later', 1));
   await rep.push(sale('offline', 1), sale('offline too', 1));
   expect(await soldTooCheap('before', 'same day', 'days later', 'offline', 'offline too')).toEqual(['days later']);
+});
+
+test('a sale that had to wait was sold at the prices that its till knew before, and no other is', async () => {
+  const { deviceId } = await signInKeeper();
+  await (await cloud.signIn('akosua', 'adum', deviceId)).pull();
+  const sold = { ...sale('sold', 1), queued_by_user_id: cashier.userId };
+  const keeper = await cloud.signIn('esi', 'adum', deviceId);
+  expect(await areTaken(keeper, sold)).toEqual([false]);
+  await edit(manager, 'products', RICE, { price_cents: 4000 });
+  await keeper.pull();
+  expect(await areTaken(await cloud.signIn('akosua', 'adum', deviceId), sold, sale('later', 1))).toEqual([true, true]);
+  expect(await soldTooCheap('sold', 'later')).toEqual(['later']);
 });
 
 test('whoever signs in next on a till without a network makes nobody sell too cheap who had worked there at old prices', async () => {

@@ -33,7 +33,7 @@ import {
   withoutLostFields,
 } from './later-changes.ts';
 import * as ledger from './ledger.ts';
-import { noteClockError } from './made-at.ts';
+import { heardMsOf, noteClockError } from './made-at.ts';
 import { requireRecord, withLatestWording } from './merging.ts';
 import {
   type AuthoredOperation,
@@ -249,6 +249,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
   cloud.saidWorkerId = worker.userId;
   cloud.senderId = caller === worker.userId ? null : caller;
   cloud.madeMsOf = (field) => madeMsOf(authored, field);
+  cloud.heardMs = heardMsOf(cloud, authored);
   try {
     noteSameAgain(authored);
     for (const row of rowsOf(authored)) tellOfWorkAfterwards(cloud, actor, row);
@@ -260,6 +261,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
     cloud.saidWorkerId = null;
     cloud.senderId = null;
     cloud.madeMsOf = null;
+    cloud.heardMs = null;
   }
 }
 

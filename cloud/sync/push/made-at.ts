@@ -7,7 +7,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { LONGEST_DELAY_MS, timeHere } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
-import { lastSyncOf, noteUpload, ownSentUntilMs } from '../../devices/syncs.ts';
+import { lastSyncOf, newsMsOf, noteUpload, ownSentUntilMs } from '../../devices/syncs.ts';
 import {
   type AuthoredOperation,
   isChosen,
@@ -91,14 +91,20 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
   for (const [index, operation] of operations.entries()) {
     const storeId = namedOutletId(operation) ?? callerStoreId;
     const [id, isTaken] = [heldUpId(operation), results[index]?.success];
-    if (!isTaken && operation.authorToken && !cloud.db.get('held_up_rows', id))
-      save(cloud, 'held_up_rows', { id, made_after_ms: lastSyncOf(cloud, storeId).madeAfterMs });
+    if (!isTaken && (operation.authorToken || operation.queuedBy) && !cloud.db.get('held_up_rows', id)) {
+      const heard_ms = newsMsOf(cloud, storeId);
+      save(cloud, 'held_up_rows', { id, made_after_ms: lastSyncOf(cloud, storeId).madeAfterMs, heard_ms });
+    }
     if (!isTaken) continue;
     const madeMs = GO_FIRST.includes(operation.entityType) ? 0 : claimedMsOf(operation);
     newestMs.set(storeId, Math.max(newestMs.get(storeId) ?? 0, madeMs <= cloud.now() ? madeMs : 0));
   }
   for (const [storeId, ms] of newestMs) noteUpload(cloud, storeId, ms);
 }
+
+/** What its device had heard when it was refused first. Null where it comes for the first time. */
+export const heardMsOf = (cloud: Cloud, operation: Operation): number | null =>
+  cloud.db.get('held_up_rows', heldUpId(operation))?.heard_ms || null;
 
 /** Up to then its device had sent all that was made on it. */
 export const madeSinceMsOf = (cloud: Cloud, operation: Operation, storeId: string): number =>

@@ -3,7 +3,20 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
-import { ago, areTaken, cashier, cloud, manager, pass, readBy, rep, signInKeeper, stock, visit } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  manager,
+  outcomes,
+  pass,
+  readBy,
+  rep,
+  signInKeeper,
+  stock,
+  visit,
+} from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { AKUA, AT_DOOR, change, LATER, ledgerRow, movement, ofSale, sale } from '../../testing/operations.ts';
@@ -68,6 +81,19 @@ test.each([
   expect(await send(sender, worker, [torn], isThere)).toEqual([by !== null]);
   const adjusted = await cloud.rows('inventory_adjustments', { id: 'torn' });
   expect(adjusted.map(({ adjusted_by }) => adjusted_by)).toEqual(by ? [DEMO_PEOPLE[by].id] : []);
+});
+
+test('goods that a colleague has sold wait for that sale, where who sends them may not sell', async () => {
+  const { deviceId } = await signInKeeper();
+  await cloud.signIn('akosua', 'adum', deviceId);
+  const before = await stock();
+  const rows = [sale('sold', 2), ofSale('sold', -2)].map((row) => ({ ...row, queued_by_user_id: cashier.userId }));
+  expect(await outcomes(await cloud.signIn('esi', 'adum', deviceId), ...rows)).toEqual(['refused', 'waits']);
+  expect(await stock()).toBe(before);
+  expect(await outcomes(await cloud.signIn('akosua', 'adum', deviceId), ...rows)).toEqual(['taken', 'taken']);
+  expect(await cloud.rows('inventory_adjustments', { reference_id: 'sold' })).toMatchObject([
+    { adjustment_type: 'sale', adjusted_by: cashier.userId },
+  ]);
 });
 
 test.each([

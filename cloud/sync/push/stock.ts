@@ -177,7 +177,7 @@ function findSaleOf(authored: AuthoredOperation): boolean | null {
           userId: actor.userId,
         });
   // Nobody sells or takes back who has no right to, so nothing is to come that would explain it.
-  return isOfIt ?? (mayDo(authored, MOVE_SOLD) ? null : false);
+  return isOfIt ?? (mayDo({ ...authored, actor: authored.worker }, MOVE_SOLD) ? null : false);
 }
 
 /**
@@ -401,8 +401,9 @@ export const inventory: EntityHandler = {
     // Nothing comes back of a sale that nobody has, whoever says so.
     const isAhead =
       changeOf(authored) > 0 && !cloud.db.get('sales', returnedSaleOf(authored) ?? firstText(payload.reference_id));
-    if (isOfItsSale === null && (isAhead || !mayDo(authored, BY_HAND)))
-      throw waitFor('sale_missing', 'Waiting for the sale to sync.');
+    // Where its sale has to wait for whoever has made it, so do the goods.
+    const isSenders = mayDo(authored, BY_HAND) && mayDo(authored, MOVE_SOLD);
+    if (isOfItsSale === null && (isAhead || !isSenders)) throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;
   },
 
