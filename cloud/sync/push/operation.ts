@@ -181,8 +181,16 @@ export const notAllowed = (what: string): Refusal =>
 export const mayDo = ({ actor }: AuthoredOperation, [, ...needs]: NeededRight): boolean =>
   needs.some((need) => can(actor, need));
 
+/**
+ * What a colleague did who signed in without a network waits until they sign in there with one. By the code alone, tills
+ * of earlier builds would undo a return whose cash is gone, and send the rest only from Review.
+ */
 export function requireRight(authored: AuthoredOperation, needed: NeededRight | null): void {
-  if (needed && !mayDo(authored, needed)) throw notAllowed(needed[0]);
+  if (!needed || mayDo(authored, needed)) return;
+  const refusal = notAllowed(needed[0]);
+  if (mayDo({ ...authored, actor: authored.worker }, needed))
+    Object.assign(refusal.details, { reason: 'store_session_mismatch', retriable: true });
+  throw refusal;
 }
 
 /** The stored row of this id, if there is one. That of another outlet is out of reach, also before it has come. */

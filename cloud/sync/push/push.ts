@@ -152,9 +152,9 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
   operations.forEach((operation, index) => {
     const handler = handlerOf(operation.entityType);
     const { success, retriable, code } = results[index] ?? {};
-    if (!handler || success || retriable) return;
-    const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
     const isDenied = code === 'PERMISSION_DENIED';
+    if (!handler || success || (retriable && !isDenied)) return;
+    const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
     noteKeptOut(authored, isDenied);
     const isUsed = code === 'LEDGER_ID_TAKEN';
     if (!isDenied && !isUsed && code !== 'fulfillment_superseded') return;

@@ -97,6 +97,19 @@ test('goods that a colleague has sold wait for that sale, where who sends them m
 });
 
 test.each([
+  ['akosua', 'waits until that colleague signs in there', true],
+  ['yaw', 'is refused for good if that colleague may not do it either', undefined],
+] as const)('what %s cannot send for a colleague %s', async (sender, _, retriable) => {
+  const worker = retriable ? manager : cashier;
+  const till = await cloud.signIn(sender);
+  await cloud.signIn(retriable ? 'kwabena' : 'akosua', 'adum', till.deviceId);
+  const torn = { ...movement(-2, { adjustment_type: 'damage' }), queued_by_user_id: worker.userId };
+  const [refused] = await (await cloud.signIn(sender, 'adum', till.deviceId)).push(torn);
+  expect([refused.success, refused.code, refused.retriable]).toEqual([false, 'PERMISSION_DENIED', retriable]);
+  if (retriable) expect(await areTaken(await cloud.signIn('kwabena', 'adum', till.deviceId), torn)).toEqual([true]);
+});
+
+test.each([
   ['an id of its own', {}],
   ["the id of a sale's goods", { adjustment_id: 'goods' }],
 ])('whoever has changed the stock reads what a colleague sends under %s', async (_, id) => {
