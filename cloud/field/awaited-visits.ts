@@ -65,6 +65,10 @@ export const awaitVisit = (
   awaited: Omit<Row<'awaited_visits'>, 'is_payment'> & { is_payment: boolean },
 ) => save(cloud, 'awaited_visits', awaited);
 
+/** Its money is expected from the visit's rep, and not in the drawer. The visit may still be on its way. */
+export const isOnVisit = (cloud: Cloud, { id, visit_id }: { id: string; visit_id: string | null }): boolean =>
+  Boolean(visit_id) || cloud.db.get('awaited_visits', id) !== undefined;
+
 /** An order stays with the visit on which it was booked, and what a colleague was paid for it since with that colleague. */
 function linkTransaction(cloud: Cloud, id: string, { id: visit_id, agent_user_id }: Row<'agent_visits'>): void {
   const metadata = asRecord(cloud.db.get('transactions', id)?.metadata);

@@ -10,7 +10,7 @@ import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
-import { displayName, isReadAbout, readAboutOf, senderText } from '../members/members.ts';
+import { displayName, isReadAbout, readAboutOf } from '../members/members.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROUNDING_CENTS } from './lines.ts';
@@ -117,8 +117,9 @@ export function tellOfLost(cloud: Cloud, lost: Lost, readers?: Row<'store_member
           body: `${claimant} says that this money had come in for sales. ${name} had sent them with less before, and no more than that is expected. Please count the cash and ask both.`,
         };
   const amount = formatCurrency(cents, store.currency_code);
-  const line = `${amount} of sale ${saleNumber(cloud, saleId, sale.payment_ref)}${senderText(cloud, by, saidBy)}`;
-  tellOf(cloud, { store_id: store.id, by, type: 'lost_money', ...words, at: cloud.nowIso(), line }, readers);
+  const line = `${amount} of sale ${saleNumber(cloud, saleId, sale.payment_ref)}`;
+  const told = { type: 'lost_money', ...words, at: cloud.nowIso(), line };
+  tellOf(cloud, { store_id: store.id, by, sentBy: saidBy, ...told }, readers);
 }
 
 export function tellOfLostMoney(cloud: Cloud): void {

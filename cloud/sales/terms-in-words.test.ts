@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, manager, pass, readBy } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
 import type { TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { AKUA, AT_DOOR, LATER, ledgerRow, returnOf, sale, saleOnAccount, voided } from '../testing/operations.ts';
@@ -12,6 +12,31 @@ const cheap = (id: string, subtotal_cents: number, price: JsonRecord = {}) => {
   const items = payload.items.map((line) => ({ ...line, unit_price_cents: 1600, subtotal_cents, ...price }));
   return { ...row, payload: { ...payload, items } };
 };
+
+test('so does what is said to be with a Sales Rep, and not in the drawer', async () => {
+  const { deviceId } = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  await rep.push(visit('begun'), saleOnAccount('order', 5, LATER));
+  await pass(1);
+  const made = { queued_by_user_id: rep.userId, queued_at: ago(0), client_timestamp: ago(0) };
+  const till = await cloud.signIn('akosua', 'adum', deviceId);
+  const rows = ['begun', 'to come'].flatMap((visit_id) => [
+    sale(visit_id, 5, { visit_id }),
+    ledgerRow('payment', -500, { visit_id }),
+  ]);
+  const byCard = { tender: 'card', transaction_id: 'order' };
+  const others = [sale('counter', 5), ledgerRow('payment', -500), ledgerRow('payment', -700, byCard)];
+  expect(await areTaken(till, ...[...rows, ...others].map((row) => ({ ...row, ...made })))).not.toContain(false);
+  const [told] = await readBy(rep, 'named_sales');
+  expect(told?.match(/(?<=\d\d:\d\d: ).*/g)).toEqual([
+    'sale #BEGUN, ₵160.00, taken on a visit',
+    'payment of ₵5.00 from Akua Donkor, taken on a visit',
+    'sale #TO COME, ₵160.00, taken on a visit',
+    'payment of ₵5.00 from Akua Donkor, taken on a visit',
+    'sale #COUNTER, ₵160.00',
+    'payment of ₵5.00 from Akua Donkor',
+    'payment of ₵7.00 from Akua Donkor, paid by card',
+  ]);
+});
 
 test('what somebody may be asked about later stands beside each sale that a colleague sends in their name', async () => {
   await cloud.signIn('kwabena', 'adum', cashier.deviceId);

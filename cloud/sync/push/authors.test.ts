@@ -362,6 +362,7 @@ const DECIDED = [
   'sale #AGREED, ₵32.00',
   'sale #CHEAP, ₵1.00, ₵31.00 below the usual price',
   'sale #NOBODY, ₵32.00, on account',
+  'sale #COUPON, ₵30.40, for Boadi Guest House, ₵1.60 below the usual price',
 ];
 
 test.each([
@@ -374,6 +375,7 @@ test.each([
   const made = { created_at: toIso(Date.now()) };
   const { payload, ...row } = sale('agreed', 1, made);
   const agreed = { price_source: 'agreed', agreed_approver_user_id: till.userId };
+  const ofPartner = { customer_id: demoCustomerId('boadi'), metadata: { coupon_code: 'AKWAABA5' } };
   const rows = [
     sale('sold', 1, made),
     ledgerRow('payment', -100, made),
@@ -387,6 +389,7 @@ test.each([
     { ...row, payload: { ...payload, items: payload.items.map((line) => ({ ...line, ...agreed })) } },
     sale('cheap', 1, { ...made, total_cents: 100 }),
     saleOnAccount('nobody', 1, { ...made, customer_id: newSyncUuid() }),
+    sale('coupon', 1, { ...made, ...ofPartner, total_cents: 3040 }),
   ].map((each) => ({ ...each, outbox_author_token, client_timestamp: made.created_at }));
   await cloud.advanceClock(HOUR_MS);
   const sender = await signIn(other);

@@ -7,6 +7,7 @@ import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-han
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Row } from '../../core/tables.ts';
+import { isOnVisit } from '../../field/awaited-visits.ts';
 import type { Actor } from '../../members/access.ts';
 import { linesOf } from '../../sales/lines.ts';
 import {
@@ -30,20 +31,17 @@ export const isDecision = (authored: AuthoredOperation): boolean => {
   return [sent, asRecord(sent.metadata)].some((said) => DECIDED.some((name) => said[name]));
 };
 
-/** Money of a visit is expected from its rep, and not in the drawer. The visit may still be on its way. */
-const isOnVisit = (cloud: Cloud, { id, visit_id }: { id: string; visit_id: string | null }): boolean =>
-  visit_id !== null || cloud.db.get('awaited_visits', id) !== undefined;
-
 /** Too cheap by what its till could know. */
 const isCheap = (cloud: Cloud, { id, price_source }: Row<'transaction_items'>): boolean =>
   price_source === 'agreed' || cloud.db.get('unapproved_prices', id)?.is_old === 0;
 
-/** Paid at once, at the usual price. */
+/** Paid at once, at the usual price: no coupon's, and no partner's. */
 function isCounterSale(cloud: Cloud, id: string): boolean {
   const sale = cloud.db.get('transactions', id);
   if (!sale || isOnVisit(cloud, sale)) return false;
   const isPaid = cloud.db.get('sale_tenders', id)?.account_cents === 0;
-  return isPaid && !linesOf(cloud, id).some((line) => isCheap(cloud, line));
+  const isOfPartner = sale.price_book_id !== null || Boolean(cloud.db.get('sales', id)?.discount_cents);
+  return isPaid && !isOfPartner && !linesOf(cloud, id).some((line) => isCheap(cloud, line));
 }
 
 const OF_NOTE = ['id', 'store_id', 'payment_status', 'updated_at', 'version'];

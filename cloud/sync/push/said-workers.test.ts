@@ -55,7 +55,8 @@ test.each(WHO_HAS_IT)('what %s was paid at the door is with them, though %s send
   const moved = cloud.cloud.db.all("SELECT place, cents FROM money_movements WHERE sale_id = 'order'");
   expect(moved).toEqual([expect.objectContaining({ place: taker === 'yaw' ? 'rep' : 'drawer', cents: 16_000 })]);
   expect(await toldOf(taker)).toEqual(taker === sender ? [] : ['₵160.00']);
-  const words = taker === sender ? [] : [expect.stringMatching(/: payment of ₵160.00 for order #ORDER$/)];
+  const line = `: payment of ₵160.00 for order #ORDER${taker === 'yaw' ? ', taken on a visit' : ''}`;
+  const words = taker === sender ? [] : [expect.stringMatching(`${line}$`)];
   expect(await readBy({ akosua: cashier, yaw: rep }[taker], 'named_sales')).toEqual(words);
 });
 

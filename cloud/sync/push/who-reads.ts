@@ -25,7 +25,7 @@ import type { ShareTable } from '../../sales/payment-shares.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { explainTaken } from '../../sales/taken-for-orders.ts';
-import { termsInWords } from '../../sales/terms-in-words.ts';
+import { termsInWords, wayInWords } from '../../sales/terms-in-words.ts';
 import { isForLater } from '../../sales/transactions.ts';
 import { isMadeInAbsence } from './authors.ts';
 import { isEveryday } from './everyday-work.ts';
@@ -151,12 +151,15 @@ function otherWorkOf(authored: AuthoredOperation): string | undefined {
 export const workInWords = (authored: AuthoredOperation): string | undefined =>
   tradeOf(authored) ?? otherWorkOf(authored);
 
-/** What its seller may be asked about later. */
+/** What whoever has sold it, or was paid, may be asked about later. */
 function termsOf(authored: AuthoredOperation): string {
   const { cloud, actor, entityType } = authored;
-  if (entityType !== 'transactions') return '';
-  const sold = entryOf(authored) as Row<'transactions'>;
-  return termsInWords(cloud, actor.store, { ...sold, id: rowIdOf({ ...authored, payload: sentRowOf(authored) }) });
+  const entry: JsonRecord = { ...entryOf(authored), id: rowIdOf({ ...authored, payload: sentRowOf(authored) }) };
+  if (entityType === 'transactions') return termsInWords(cloud, actor.store, entry as Row<'transactions'>);
+  if (entityType !== 'credit_transactions' || statusWord(entry.type) !== 'payment') return '';
+  const { tender } = withFactsFromNotes(entityType, entry);
+  const way = wayInWords(cloud, firstText(tender) ?? 'cash', entry as Row<'credit_transactions'>);
+  return way ? `, ${way}` : '';
 }
 
 /** What was done, and when: by the right time, whatever the clock of the device said. */
