@@ -58,7 +58,10 @@ test('what a till without a network brings of a month that was read, by one requ
   expect(lines).toEqual([expect.stringMatching(/, Akosua Mensah: ₵320.00 more in sales by cashier$/)]);
 });
 
-test('what has changed in a month that was read waits for no old sales of another business', async () => {
+test.each([
+  ['for no old sales of another business', true, [true]],
+  ['for old sales that a till is sending, and no longer than some hours', false, [false, true]],
+])('what has changed in a month that was read waits %s', async (_, isElsewhere, isTold) => {
   const then = ago(0);
   await cashier.push(sale('sold', 5));
   const form = { storeName: 'Akosua Provisions', countryCode: 'GH' };
@@ -69,8 +72,12 @@ test('what has changed in a month that was read waits for no old sales of anothe
   await manager.push();
   await rep.push(visit('late', { status: 'ended', started_at: then, ended_at: then }));
   await pass(24);
-  await cashier.push(sale('elsewhere', 1, { store_id: store.id, created_at: then }));
-  expect((await readBy(manager)).join()).toMatch(/Reports of [^\n]+, Yaw Darko: 1 visit more/);
+  for (const [index, expected] of isTold.entries()) {
+    const more = { created_at: then, ...(isElsewhere && { store_id: store.id }) };
+    await cashier.push(sale(`old ${index}`, 0, more));
+    expect(/Reports of [^\n]+, Yaw Darko: 1 visit more/.test((await readBy(manager)).join())).toBe(expected);
+    await pass(10);
+  }
 });
 
 const LOST = /Reports of \w+ \d{4}: lost goods that had cost ₵[\d,.]+ \(Esi Quaye\)$/m;

@@ -4,6 +4,7 @@
 import { addCalendarDay, businessDateInTimezone, firstOfMonth, formatBusinessMonth } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
+import { HOUR_MS } from '#lib/time.ts';
 import { datedMoneySql, hasStood, inDays } from '#lib/trade/field/dated-money-sql.ts';
 import { SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
@@ -111,8 +112,12 @@ export function isReadMonth(cloud: Cloud, store: Row<'stores'>, time: string): b
   return monthEnd !== undefined && cloud.db.get('read_months', keptId(store, monthEnd)) !== undefined;
 }
 
-/** A till that had no network is still sending what it sold then. */
-function isBeingSent(cloud: Cloud, store: Row<'stores'>): boolean {
+/** By then it is past noon for some hours, whenever the first upload came. */
+const LONGEST_WAIT_MS = 30 * HOUR_MS;
+
+/** A till that had no network is still sending what it sold then. Nobody can put off for long what others are to read. */
+function isBeingSent(cloud: Cloud, { store, news }: Gathered): boolean {
+  if (news.some(({ at }) => Date.parse(at) + LONGEST_WAIT_MS < cloud.now())) return false;
   cloud.logChanges();
   const began = monthBegan(cloud, store);
   return cloud.changes.some(
@@ -121,11 +126,12 @@ function isBeingSent(cloud: Cloud, store: Row<'stores'>): boolean {
   );
 }
 
-export function tellOfReadMonths(cloud: Cloud, { store, news }: Gathered): void {
+export function tellOfReadMonths(cloud: Cloud, gathered: Gathered): void {
+  const { store, news } = gathered;
   const monthEnds = readMonthEnds(cloud, store);
   const [last = ''] = monthEnds;
   const isKept = cloud.db.get('read_months', keptId(store, last)) !== undefined;
-  if (isKept && isBeingSent(cloud, store)) {
+  if (isKept && isBeingSent(cloud, gathered)) {
     for (const each of news) gather(cloud, each, ROWS_COME_WITHIN_MS);
     return;
   }
