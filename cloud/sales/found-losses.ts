@@ -116,7 +116,7 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
     by,
     type: 'explained_losses',
     subject: 'Missing goods that were explained after the count',
-    body: 'A count had missed these goods. Whoever is named below has sent something since that is said to be older than the count, such as a sale or a packed order, so they are no longer among its losses. If that till had a network when you counted, please count them again.',
+    body: 'A count had missed these goods, or they came back on record while it went on. Whoever is named below has sent something that is said to be older than the count, such as a sale or a packed order, so they are not among its losses. If that till had a network when you counted, please count them again.',
     at: lines[0]?.at,
     line: `${displayName(cloud, by)}: ${lines.map(({ text }) => text).join(', ')}`,
     isOfMany: true,
@@ -205,6 +205,42 @@ function tellOfVoidedSince(cloud: Cloud, moved: Cloud['changes'], isCorrected: b
   }
 }
 
+const HEARD_SINCE = `SELECT moved.*, min(log.at_ms) AS heard_ms FROM change_log log
+    JOIN inventory_adjustments moved ON moved.id = log.entity_id
+  WHERE log.at_ms > ? AND log.table_name = 'inventory_adjustments' AND log.operation = 'create' GROUP BY moved.id`;
+
+/**
+ * Whoever leaves a line at the record has compared the shelf with what that said then. What is put back on record until they post, and
+ * is said to have been there before, they would have missed.
+ */
+function notePutBackMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
+  const lines = moved.flatMap(({ row, before }) => {
+    const left = !before && row.reference_type === 'count' && cloud.db.get('untyped_counts', String(row.id));
+    return left ? [{ row, since: left.since }] : [];
+  });
+  if (lines.length === 0) return;
+  const earliest = Math.min(...lines.map(({ since }) => Date.parse(since)));
+  const heard = Map.groupBy(cloud.db.all<Movement & { heard_ms: number }>(HEARD_SINCE, earliest), placeOf);
+  for (const { row, since } of lines) {
+    const isMeanwhile = ({ heard_ms, created_at }: Movement & { heard_ms: number }) =>
+      heard_ms > Date.parse(since) && created_at <= since;
+    const back = (heard.get(placeOf(row)) ?? []).filter(isMeanwhile);
+    const most = back.toSorted((a, b) => b.quantity_change - a.quantity_change)[0];
+    const amount = sumBy(back, ({ quantity_change }) => quantity_change);
+    if (!most || amount <= TOLERANCE) continue;
+    const { reference_id, product_id } = most;
+    // What the cloud puts right is by nobody.
+    const told = cloud.db
+      .where('inventory_adjustments', { reference_id, product_id })
+      .findLast((each) => each.adjusted_by);
+    const user_id = most.adjusted_by ?? told?.adjusted_by ?? null;
+    const record_id = [product_id, row.reference_id, reference_id ?? most.id].join(':');
+    const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id, amount };
+    if (user_id !== row.adjusted_by)
+      gather(cloud, { ...news, about: firstText(row.adjusted_by), at: String(row.created_at) });
+  }
+}
+
 /** Call after each request. */
 export function tellOfFoundLosses(cloud: Cloud): void {
   const moved = cloud.changes.filter(({ table }) => table === 'inventory_adjustments');
@@ -212,6 +248,7 @@ export function tellOfFoundLosses(cloud: Cloud): void {
     ({ row, before }) => !before && row.reference_type === 'count' && row.reference_id !== row.id,
   );
   tellOfVoidedSince(cloud, moved, corrected.length > 0);
+  notePutBackMeanwhile(cloud, moved);
   const byIds = new Map(corrected.length > 0 ? moved.map(({ row, by = null }) => [row.id, by]) : []);
   for (const same of Map.groupBy(corrected, ({ row }) => `${row.reference_id} ${placeOf(row)}`).values()) {
     const [{ row }] = same as [(typeof same)[number]];

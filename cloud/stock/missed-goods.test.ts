@@ -1,10 +1,11 @@
 // What a count has missed stays lost, or whoever counted reads who has explained it.
 
 import { describe, expect, test } from 'vitest';
+import { MINUTE_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, messages, pass, readBy, rep, signInKeeper, stock } from '#tests/adum.ts';
-import { DEMO_BUSINESS } from '#tests/cloud.ts';
-import { AKUA, change, LATER, movement, ofSale, RICE, returnOf, sale } from '../testing/operations.ts';
+import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
+import { AKUA, AT_DOOR, change, LATER, movement, ofSale, RICE, returnOf, sale } from '../testing/operations.ts';
 
 /** Bags of rice, by the day of the count that has missed them. */
 async function losses(): Promise<string[]> {
@@ -126,4 +127,51 @@ describe('what has left before a count, and is told of after it', () => {
     const line = [expect.stringMatching(/Akosua[^:]*: 50 ×[^\n]+$/)];
     expect(await Promise.all(read)).toEqual([line, line]);
   });
+});
+
+const countHers = (till: TestTill, counted_quantity: number, counted_at: string) =>
+  till.push(movement(0, { reference_type: 'count', reference_id: 'hers', metadata: { counted_quantity, counted_at } }));
+
+type Step = (keeper: TestTill, at: string, there: number) => Promise<unknown>;
+
+test.each<[string, { before?: Step; meanwhile: Step }, RegExp[]]>([
+  [
+    'a storekeeper types her own count anew',
+    {
+      before: (keeper, at, there) => countHers(keeper, there - 50, at),
+      meanwhile: (keeper, at, there) => countHers(keeper, there, at),
+    },
+    [/Esi[^:]*: 50 ×/],
+  ],
+  [
+    'a Sales Rep calls off what he had taken',
+    {
+      before: () => rep.push(sale('order', 50, { ...AT_DOOR, ...AKUA }), ofSale('order', -50)),
+      meanwhile: () => rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' }),
+    },
+    [/Yaw[^:]*: 50 ×/],
+  ],
+  [
+    'a till brings what it had sold before',
+    {
+      meanwhile: (_, timestamp) =>
+        cashier.push(sale('sold', 50, { created_at: timestamp }), ofSale('sold', -50, { timestamp })),
+    },
+    [],
+  ],
+])('whoever leaves a line at the record reads what came back on it until they post: %s', async (_, steps, told) => {
+  const [{ deviceId }, there] = [await signInKeeper(), await stock()];
+  const keeper = await cloud.signIn('esi', 'adum', deviceId);
+  const at = ago(0);
+  await steps.before?.(keeper, at, there);
+  await cloud.advanceClock(5 * MINUTE_MS);
+  const shownMs = cloud.cloud.now();
+  await cloud.advanceClock(20 * MINUTE_MS);
+  await steps.meanwhile(keeper, at, there);
+  await cloud.advanceClock(MINUTE_MS);
+  const metadata = { open_ms: cloud.cloud.now() - shownMs };
+  await manager.push(movement(0, { reference_type: 'count', reference_id: 'his', metadata }));
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
