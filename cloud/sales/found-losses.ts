@@ -4,7 +4,7 @@
 import { quantityText } from '#lib/quantity.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
-import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
@@ -20,7 +20,7 @@ import { TOLERANCE } from './lines.ts';
 import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
 
 const FOUND = `SELECT total(quantity_change) FROM inventory_adjustments
-  WHERE reference_type = 'count' AND reference_id = ? AND product_id = ? AND location_id IS ?`;
+  WHERE reference_type = 'count' AND reference_id = ? AND product_id = ? AND coalesce(location_id, ?) = ?`;
 
 /** By nobody, for want of a word. */
 const PUT_BACK = `SELECT 1 FROM inventory_adjustments
@@ -96,14 +96,16 @@ const WORTH_A_WORD_CENTS = 100_00;
  * knows of the loss alone. `about`: who that was.
  */
 export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: Gathered): void {
-  const lines = [...Map.groupBy(news, ({ record_id }) => record_id.split(':')[0] ?? '')].flatMap(([id, explained]) => {
-    const product = cloud.db.get('products', id);
-    const quantity = sumBy(explained, ({ amount }) => Math.max(0, amount ?? 0));
-    const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
-    return product && quantity > TOLERANCE
-      ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }]
-      : [];
-  });
+  const lines = [...Map.groupBy(news, ({ record_id }) => String([parseJson(record_id)].flat()[0]))].flatMap(
+    ([id, explained]) => {
+      const product = cloud.db.get('products', id);
+      const quantity = sumBy(explained, ({ amount }) => Math.max(0, amount ?? 0));
+      const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
+      return product && quantity > TOLERANCE
+        ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }]
+        : [];
+    },
+  );
   if (sumBy(lines, ({ cents }) => cents) < WORTH_A_WORD_CENTS) {
     // Bit by bit it may still come to more.
     for (const { kind, record_id, at, amount } of news)
@@ -151,7 +153,10 @@ function noteExplained(
   }
   for (const [causeId, { amount, by }] of explained) {
     if (Math.abs(amount) <= TOLERANCE) continue;
-    const [store_id, record_id] = [String(count.store_id), [count.product_id, count.reference_id, causeId].join(':')];
+    const [store_id, record_id] = [
+      String(count.store_id),
+      JSON.stringify([count.product_id, count.reference_id, causeId]),
+    ];
     gather(cloud, {
       kind: 'explained_losses',
       record_id,
@@ -253,7 +258,9 @@ export function tellOfFoundLosses(cloud: Cloud): void {
   for (const same of Map.groupBy(corrected, ({ row }) => `${row.reference_id} ${placeOf(row)}`).values()) {
     const [{ row }] = same as [(typeof same)[number]];
     const added = sumOf(same);
-    const found = cloud.db.number(FOUND, String(row.reference_id), String(row.product_id), firstText(row.location_id));
+    const floor = floorId(String(row.store_id));
+    const place = firstText(row.location_id) ?? floor;
+    const found = cloud.db.number(FOUND, String(row.reference_id), String(row.product_id), floor, place);
     const lost = added - found;
     const product = cloud.db.get('products', String(row.product_id));
     if (!product) continue;
