@@ -115,6 +115,7 @@ export class Cloud {
   /** What it sets of what people fill in, where that stood otherwise. */
   edited: Pick<Replaced, 'table' | 'field' | 'won'>[] = [];
 
+  #sentBefore: string | null = null;
   /** The last time that was written: a row bears several. */
   #stamp = { ms: 0, iso: toIso(0) };
   readonly #unlogged = new Map<string, RowChange>();
@@ -144,6 +145,21 @@ export class Cloud {
   /** Who has the money or the goods. */
   get workerId(): string | null {
     return this.saidWorkerId ?? this.userId;
+  }
+
+  /** Whose session has brought what is told now, or whose had, where it was noted before: several have a space between them. */
+  get sentBy(): string | null {
+    return this.#sentBefore ?? this.senderId ?? this.userId;
+  }
+
+  /** Tells of what was noted before. */
+  tellAsSentBy(senders: string | null, tell: () => void): void {
+    this.#sentBefore = senders;
+    try {
+      tell();
+    } finally {
+      this.#sentBefore = null;
+    }
   }
 
   /** A device brings what runs, and may have kept it for days. */

@@ -106,6 +106,7 @@ export const gathered_news = table({
   at: time,
   amount: real.orNull, // by how much a figure has changed
   words: text.orNull, // what was done, where nothing else says so later
+  sent_by: text.orNull, // whose sessions have brought it, with a space between them
   due_at: time,
 }).with(index('idx_gathered_news', 'due_at'));
 
@@ -398,7 +399,7 @@ export const taken_for_orders = table({
   taken_at: time,
   may_pack: flag,
   packed_by: text.orNull, // who else has said that it is packed, without taking any goods, or they themselves later than that
-  sent_by: text.orNull, // the colleague whose session has said so in their name
+  sent_by: text.orNull, // whose sessions have said so, with a space between them
   due_at: time,
 }).with(index('idx_taken_for_orders', 'due_at'));
 

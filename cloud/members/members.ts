@@ -28,9 +28,14 @@ export function displayName(cloud: Cloud, userId: string | null): string {
   return personName(user) ?? 'Team member';
 }
 
-/** Behind what counts as somebody's: the colleague who has sent it. */
-export const senderText = (cloud: Cloud, by: string | null, sentBy: string | null): string =>
-  sentBy && sentBy !== by ? `, says ${displayName(cloud, sentBy)}` : '';
+export const joinSenders = (...senders: (string | null | undefined)[]): string | null =>
+  [...new Set(senders.flatMap((ids) => ids?.split(' ') ?? []))].join(' ') || null;
+
+/** Behind what counts as somebody's: the colleagues who have sent it. */
+export function senderText(cloud: Cloud, by: string | null, senders: string | null): string {
+  const names = senders && senders !== by ? senders.split(' ').map((id) => displayName(cloud, id)) : [];
+  return names.length > 0 ? `, ${names.length > 1 ? 'say' : 'says'} ${names.join(' and ')}` : '';
+}
 
 export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
   return {

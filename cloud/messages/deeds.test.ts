@@ -268,28 +268,36 @@ test('who works here and goes on with their sign-up under another name is read a
 
 /** Whatever waits on a shared till can be read by everybody who works there. */
 test.each<[string, (id: string, by: TestTill) => PushedOperation, RegExp]>([
-  ['sale', (id, { userId }) => sale(id, 5, { cashier_id: userId }), /#TAKEN of Kwabena [^\n]+ sent as their own sale$/],
+  [
+    'sale',
+    (id, { userId }) => sale(id, 5, { cashier_id: userId }),
+    /#TAKEN, [^\n]+ sent as their own sale by Yaw Darko, and otherwise by Kwabena Owusu from a device [^\n]+$/,
+  ],
   [
     'order',
     (id, by) =>
       sale(id, 5, { ...LATER, ...AKUA, cashier_id: manager.userId, visit_id: by === rep ? 'of the rep' : null }),
-    /#TAKEN of Kwabena [^\n]+ on a visit of their own$/,
+    /#TAKEN, [^\n]+ on a visit of their own by Yaw Darko, and otherwise by Kwabena /,
   ],
   [
     'new customer',
     (id, { userId }) => operation('customers', { id, name: id, phone: `024400${id.length}333`, created_by: userId }),
-    /customer taken of Kwabena [^\n]+ sent as brought in by themselves$/,
+    /customer taken, sent as their own by Yaw Darko, and otherwise by Kwabena /,
   ],
-  ['visit', (id, { userId }) => visit(id, { agent_user_id: userId }), /visit to [^\n]+ of Kwabena [^\n]+ their own$/],
+  [
+    'visit',
+    (id, { userId }) => visit(id, { agent_user_id: userId }),
+    /visit to [^\n]+ their own by Yaw Darko, and otherwise by Kwabena /,
+  ],
   [
     'customer',
     (id, by) => operation('customers', { id, name: id, phone: `02440${id.length}${by === rep ? '1111' : '2222'}` }),
-    /customer taken [^\n]+ of Kwabena [^\n]+ sent before as taken \(0244051111\)$/,
+    /customer taken [^\n]+ sent before as taken \(0244051111\) by Yaw Darko, and otherwise by Kwabena /,
   ],
   [
     'recruit',
     (id, by) => operation('customers', { id, name: id, phone: `0244${id.length}33333`, created_by: by.userId }),
-    /customer taken of Kwabena [^\n]+ sent as brought in by themselves$/,
+    /customer taken, sent as their own by Yaw Darko, and otherwise by Kwabena /,
   ],
 ])("whoever has sent a colleague's waiting %s in other words is read about", async (_, row, told) => {
   await rep.push(visit('of the rep', { status: 'ended', ended_at: ago(0) }));
@@ -306,14 +314,14 @@ test.each([
   [
     'working day',
     (id: string, agent_user_id: string) => operation('agent_duty_sessions', { id, agent_user_id, checkin_at: ago(1) }),
-    'working day of',
+    'working day',
   ],
 ])("a Sales Rep who has sent a colleague's waiting %s as their own is read about", async (_, row, what) => {
   const { storeId, userId } = cashier;
   await owner.succeed('PATCH', `/stores/${storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
   await cashier.push(row('taken', userId));
   expect(await areTaken(rep, row('taken', rep.userId))).toEqual([false]);
-  const line = new RegExp(`${what}.* Yaw [^\\n]+ sent as their own$`);
+  const line = new RegExp(`${what}.* sent as their own by Akosua Mensah, and otherwise by Yaw `);
   expect(await readBy(manager, 'taken_orders')).toEqual([expect.stringMatching(line)]);
 });
 
@@ -331,17 +339,17 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
   [
     'sale',
     (id, isTaken) => sale(id, isTaken ? 10 : 5, { total_cents: 16_000, cashier_id: manager.userId }),
-    /#TAKEN of Kwabena [^\n]+ sent before with other goods$/,
+    /#TAKEN, [^\n]+ sent before with other goods by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
   [
     'count',
     (id, isTaken) => counted(id, isTaken ? 240 : 190),
-    /count of Perfumed[^\n]+ sent before with another figure$/,
+    /count of Perfumed[^\n]+ sent before with another figure by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
   [
     'return',
     (id, isTaken) => returnOf('old', 2, { id, payment_method: isTaken ? 'cash' : 'store_credit', ...AKUA }),
-    /return #TAKEN of Kwabena [^\n]+ as paid out in cash$/,
+    /return #TAKEN, [^\n]+ as paid out in cash by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
   [
     'order',
@@ -349,17 +357,17 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
       const customer_id = isTaken ? demoCustomerId('kofi') : AKUA.customer_id;
       return sale(id, 5, { ...LATER, customer_id, cashier_id: manager.userId });
     },
-    /#TAKEN of Kwabena [^\n]+ sent before with another customer$/,
+    /#TAKEN, [^\n]+ sent before with another customer by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
   [
     'paid order',
     (id, isTaken) => sale(id, 5, { ...(isTaken ? {} : LATER), ...AKUA, cashier_id: manager.userId }),
-    /#TAKEN of Kwabena [^\n]+ sent before as taken home$/,
+    /#TAKEN, [^\n]+ sent before as taken home by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
   [
     'counter sale',
     (id, isTaken) => sale(id, 5, { visit_id: isTaken ? 'of the manager' : null, cashier_id: manager.userId }),
-    /#TAKEN of Kwabena [^\n]+ sent before as made on a visit$/,
+    /#TAKEN, [^\n]+ sent before as made on a visit by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
   [
     'return for store credit',
@@ -367,12 +375,12 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
       const customer_id = isTaken ? demoCustomerId('kofi') : AKUA.customer_id;
       return returnOf('counter', 2, { id, payment_method: 'store_credit', customer_id });
     },
-    /return #TAKEN of Kwabena [^\n]+ with another customer$/,
+    /return #TAKEN, [^\n]+ with another customer by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
   [
     'void',
     (id, isTaken) => sale(`${id}-card`, 5, voided(ago(0), { [isTaken ? 'cash' : 'card']: 16_000 })),
-    /void #TAKEN-CA of Kwabena [^\n]+ as paid out in cash$/,
+    /void #TAKEN-CA, [^\n]+ as paid out in cash by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
 ])(
   "whoever sends a manager's waiting %s from the till that both use is read about, if it says otherwise",
@@ -393,7 +401,7 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
       return (await cloud.rows('messages', { type: 'taken_orders' })).map(({ subject, body }) => [subject, body]);
     };
     expect(await send('same', false)).toEqual([]);
-    expect(await send('taken', true)).toEqual([[expect.stringContaining('Akosua'), expect.stringMatching(told)]]);
+    expect(await send('taken', true)).toEqual([[expect.stringContaining('Two people'), expect.stringMatching(told)]]);
   },
 );
 
@@ -409,7 +417,9 @@ test.each([
   else await (await cloud.signIn('akosua', 'adum', rep.deviceId)).push(...proven);
   const author = await cloud.signIn('yaw', 'adum', rep.deviceId);
   for (const _ of 'ab') expect(await author.push(...proven)).toMatchObject([{ success: true }, { success: true }]);
-  const told = [/#SOLD of Yaw [^\n]+ sent as their own sale\n[^\n]+Ama of Yaw [^\n]+ brought in by themselves$/];
+  const told = [
+    /#SOLD, [^\n]+ sent as their own sale by Akosua [^\n]+ by Yaw [^\n]+\n[^\n]+Ama, sent as their own by Akosua [^\n]+ by Yaw /,
+  ];
   expect(await readBy(owner)).toEqual(isTaken ? told.map((line) => expect.stringMatching(line)) : []);
 });
 
@@ -425,7 +435,15 @@ test.each([
 
 test.each([
   ['as it is', 16_000, []],
-  ['with less money', 100, [expect.stringMatching(/payment #paid of Yaw [^\n]+ sent before with less money$/)]],
+  [
+    'with less money',
+    100,
+    [
+      expect.stringMatching(
+        /payment #paid, [^\n]+ sent before with less money by Akosua Mensah, and otherwise by Yaw Darko$/,
+      ),
+    ],
+  ],
 ])("who sends a colleague's waiting payment %s is read about, or not", async (_, cents, told) => {
   const { outbox_author_token } = await rep.succeed('POST', '/sync/schema-handshake', {});
   const created_at = ago(0);

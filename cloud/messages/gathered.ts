@@ -5,7 +5,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { isReadAbout } from '../members/members.ts';
+import { isReadAbout, joinSenders } from '../members/members.ts';
 
 export type News = Row<'gathered_news'>;
 
@@ -19,7 +19,9 @@ function noonAt(cloud: Cloud, storeId: string): string {
 }
 
 /** What was done now, unless it says when. */
-interface Noted extends Pick<News, 'kind' | 'record_id' | 'store_id'>, Partial<Pick<News, 'at' | 'amount' | 'words'>> {
+interface Noted
+  extends Pick<News, 'kind' | 'record_id' | 'store_id'>,
+    Partial<Pick<News, 'at' | 'amount' | 'words' | 'sent_by'>> {
   user_id: string | null;
   about?: string | null;
 }
@@ -36,7 +38,9 @@ export function gather(cloud: Cloud, news: Noted, waitMs?: number): void {
   // Nobody reads of what the owner does, so what others have done stays theirs, also once the owner changes it.
   const by = known && isReadAbout(cloud, known.store_id, known.user_id) ? pick(known, ['user_id', 'about']) : {};
   const who = { user_id: news.user_id ?? '', about: news.about ?? '', ...by };
-  const said = { at: cloud.nowIso(), amount: null, words: null, ...news, ...who };
+  // What concerns nobody was found by the cloud alone.
+  const sent_by = news.user_id ? joinSenders(known?.sent_by, news.sent_by ?? cloud.sentBy) : null;
+  const said = { at: cloud.nowIso(), amount: null, words: null, ...news, ...who, sent_by };
   save(cloud, 'gathered_news', { ...said, id, due_at: known && known.due_at < dueAt ? known.due_at : dueAt });
 }
 
@@ -52,7 +56,7 @@ export function renameNews(cloud: Cloud, kinds: readonly string[], before: strin
   }
 }
 
-/** What one person has done at one outlet, with one `about`. */
+/** What one person has done at one outlet, with one `about`, as the same people have sent it. */
 export interface Gathered extends Pick<News, 'about'> {
   store: Row<'stores'>;
   by: string;
@@ -65,14 +69,14 @@ type Tell = (cloud: Cloud, gathered: Gathered) => void;
 export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void {
   const due = cloud.db.all<News>('SELECT * FROM gathered_news WHERE due_at <= ? ORDER BY at', cloud.nowIso());
   const each = [...new Set(Object.values(tellers))];
-  const lists = Map.groupBy(due, ({ kind, store_id, user_id, about }) =>
-    [each.indexOf(tellers[kind] as Tell), store_id, user_id, about].join('\n'),
+  const lists = Map.groupBy(due, ({ kind, store_id, user_id, about, sent_by }) =>
+    [each.indexOf(tellers[kind] as Tell), store_id, user_id, about, sent_by].join('\n'),
   );
   cloud.each(lists.values(), (news) => {
     // Some of it may have to wait once more.
     for (const { id } of news) remove(cloud, 'gathered_news', { id });
-    const [{ kind, store_id, user_id: by, about }] = news as [News];
+    const [{ kind, store_id, user_id: by, about, sent_by }] = news as [News];
     const store = cloud.db.get('stores', store_id);
-    if (store) tellers[kind]?.(cloud, { store, by, about, news });
+    if (store) cloud.tellAsSentBy(sent_by, () => tellers[kind]?.(cloud, { store, by, about, news }));
   });
 }

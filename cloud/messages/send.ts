@@ -37,8 +37,6 @@ export function sendMessage(
 interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
   /** Who did it. The message comes from them. */
   by: string | null;
-  /** Whose word for that it is, where a colleague has sent it. */
-  sentBy?: string | null;
   /** Of this one: all that follow are told below the same words. */
   line: string;
   /** When it was done, which its line then begins with. */
@@ -48,26 +46,28 @@ interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
 }
 
 /** Nobody reads about the owner, unless somebody else says it of them. */
-const readersOf = (cloud: Cloud, { store_id, by, sentBy }: Deed): Row<'store_members'>[] =>
-  sentBy && sentBy !== by ? leadersOf(cloud, store_id) : othersInCharge(cloud, store_id, by);
+const readersOf = (cloud: Cloud, { store_id, by }: Deed): Row<'store_members'>[] =>
+  cloud.sentBy && cloud.sentBy !== by ? leadersOf(cloud, store_id) : othersInCharge(cloud, store_id, by);
 
 /**
  * To the others who run the outlet, unless it is for somebody else. A message goes on until one of its readers has opened it,
- * and is new with each line.
+ * and is new with each line. What a device says of somebody may be a colleague's word, so each line ends in who has sent it.
  */
 export function tellOf(cloud: Cloud, deed: Deed, readers = readersOf(cloud, deed)): void {
-  const { by, sentBy = null, line: done, at, isOfMany = false, ...words } = deed;
+  const { by, line: done, at, isOfMany = false, ...words } = deed;
   cloud.toldOf.add(by);
   if (isOfMany && readers.length > 1) {
     for (const reader of readers) tellOf(cloud, deed, [reader]);
     return;
   }
-  const { store_id, type, body } = words;
+  const { store_id, type, subject, body } = words;
   const sender_member_id = memberOfBusiness(cloud, store_id, by)?.id ?? readers[0]?.id;
   if (!sender_member_id || readers.length === 0) return;
-  const what = `${done}${senderText(cloud, by, sentBy)}`;
+  const isToSender = readers.every(({ user_id }) => user_id === cloud.sentBy);
+  const sender = isToSender ? '' : senderText(cloud, by, cloud.sentBy);
+  const what = done.replaceAll('\n', `${sender}\n`) + sender;
   const line = at ? `${formatStoreDateTime(at, cloud.db.get('stores', store_id)?.timezone)}: ${what}` : what;
-  const alike = isOfMany ? { store_id, type } : { store_id, type, sender_member_id };
+  const alike = isOfMany ? { store_id, type, subject } : { store_id, type, subject, sender_member_id };
   const isUnread = ({ id }: Row<'messages'>) => {
     const told = cloud.db.where('message_recipients', { message_id: id });
     return told.every(({ read_at }) => !read_at) && told.some(({ member_id }) => member_id === readers[0]?.id);

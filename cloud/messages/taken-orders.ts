@@ -57,12 +57,7 @@ interface Taken {
   how: string;
 }
 
-export function tellAsTaken(
-  cloud: Cloud,
-  store: Row<'stores'>,
-  { by, what, of, cents, how }: Taken,
-  readers?: Row<'store_members'>[],
-): void {
+export function tellAsTaken(cloud: Cloud, store: Row<'stores'>, { by, what, of, cents, how }: Taken): void {
   const name = displayName(cloud, by);
   const amount = cents === undefined ? '' : ` ${formatCurrency(cents, store.currency_code)},`;
   const deed = {
@@ -70,9 +65,9 @@ export function tellAsTaken(
     by,
     type: 'taken_orders',
     subject: `Work of colleagues changed by ${name}`,
-    body: `${name} has taken over, called off or packed short these orders of colleagues, has put on a visit what they had delivered, or has sent in other words what still waited on a till. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
+    body: `${name} has taken over, called off or packed short these orders of colleagues, or has put on a visit what they had delivered. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
     at: cloud.nowIso(),
     line: `${what} of ${displayName(cloud, of)},${amount} ${how}`,
   };
-  tellOf(cloud, deed, readers);
+  tellOf(cloud, deed);
 }

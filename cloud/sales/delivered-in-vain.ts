@@ -19,7 +19,7 @@ const type = 'delivered_in_vain';
 export function tellInVain(
   cloud: Cloud,
   { id, store_id }: Sale,
-  { by, sentBy, at, what }: { by: string | null; sentBy: string | null; at: string; what: string },
+  { by, at, what }: { by: string | null; at: string; what: string },
 ): void {
   const told = { id: `${id}:${what}` };
   if (cloud.db.get('told_of_orders', told.id)) return;
@@ -33,7 +33,6 @@ export function tellInVain(
     body: `${name} had no network, and packed these orders as they were before they were called off or changed. Stock and accounts go by what they are now. Please ask the customers what they have. What is too much or still lies packed goes back on the shelf, or is rung up once more. What is missing is brought to them, or taken back with a return.`,
     at,
     line: `order ${saleNumber(cloud, id)}, ${what}`,
-    sentBy,
   };
   // Nobody has done anything wrong, and whoever packs may be the only one who runs the outlet.
   tellOf(cloud, deed, leadersOf(cloud, store_id));
@@ -45,7 +44,7 @@ export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
   if (!user_id || !wasChanged(cloud, sale)) return;
   const { id, store_id } = sale;
   const news = { kind: type, record_id: `${id}:${user_id}`, store_id, user_id, about: id, at };
-  gather(cloud, { ...news, words: cloud.senderId ?? cloud.userId }, ROWS_COME_WITHIN_MS);
+  gather(cloud, news, ROWS_COME_WITHIN_MS);
 }
 
 /** Each waits for its own goods, and so comes alone. */
@@ -59,5 +58,5 @@ export function tellOfPackedAsItWas(cloud: Cloud, { by, about, news: [packed] }:
       ? []
       : `${quantityText(Math.abs(quantity))} × ${name} ${quantity > 0 ? 'too much' : 'missing'}`;
   });
-  if (goods.length > 0) tellInVain(cloud, sale, { by, sentBy: packed.words, at: packed.at, what: goods.join(', ') });
+  if (goods.length > 0) tellInVain(cloud, sale, { by, at: packed.at, what: goods.join(', ') });
 }

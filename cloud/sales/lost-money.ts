@@ -118,8 +118,7 @@ export function tellOfLost(cloud: Cloud, lost: Lost, readers?: Row<'store_member
         };
   const amount = formatCurrency(cents, store.currency_code);
   const line = `${amount} of sale ${saleNumber(cloud, saleId, sale.payment_ref)}`;
-  const told = { type: 'lost_money', ...words, at: cloud.nowIso(), line };
-  tellOf(cloud, { store_id: store.id, by, sentBy: saidBy, ...told }, readers);
+  tellOf(cloud, { store_id: store.id, by, type: 'lost_money', ...words, at: cloud.nowIso(), line }, readers);
 }
 
 export function tellOfLostMoney(cloud: Cloud): void {

@@ -107,7 +107,7 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id, sent_by }: Row<'a
   });
   if (goods.length === 0) return;
   const name = displayName(cloud, user_id);
-  tellOf(cloud, {
+  const deed = {
     store_id: store.id,
     by: user_id,
     type: 'packed_short',
@@ -115,6 +115,6 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id, sent_by }: Row<'a
     body: `${name} packed these orders without some of their goods, and their customers don't pay for those. By the stock record there were enough. Please count them: the record is wrong, or somebody has them.`,
     at,
     line: `order ${saleNumber(cloud, id)}, ${goods.join(', ')}`,
-    sentBy: sent_by,
-  });
+  };
+  cloud.tellAsSentBy(sent_by, () => tellOf(cloud, deed));
 }

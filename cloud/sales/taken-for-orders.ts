@@ -11,7 +11,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, joinSenders } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
@@ -48,10 +48,11 @@ export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): v
   const takerId = isSentAsSellers ? cloud.senderId : cloud.workerId;
   if (!sale_id || isNothingToExplain(cloud, movement, takerId)) return;
   const [id, user_id] = [idOf(sale_id, takerId), takerId ?? ''];
+  const known = cloud.db.get('taken_for_orders', id);
   // Whoever takes some more gets no more time.
-  const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + EXPLAINED_WITHIN_MS);
+  const due_at = known?.due_at ?? toIso(cloud.now() + EXPLAINED_WITHIN_MS);
   const [taken_at, may_pack] = [movement.created_at, mayPack ? 1 : 0];
-  const sent_by = isSentAsSellers ? undefined : (cloud.senderId ?? undefined);
+  const sent_by = joinSenders(known?.sent_by, cloud.sentBy);
   save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, sent_by, due_at });
 }
 
@@ -144,7 +145,7 @@ const isOnItsWay = (cloud: Cloud, sale: Sale): boolean =>
 
 function tellOfTaken(
   cloud: Cloud,
-  { sale_id, user_id, taken_at, sent_by }: Pick<Taken, 'sale_id' | 'user_id' | 'taken_at'> & Partial<Taken>,
+  { sale_id, user_id, taken_at }: Pick<Taken, 'sale_id' | 'user_id' | 'taken_at'>,
   after = '',
 ): void {
   const sale = cloud.db.get('sales', sale_id);
@@ -160,16 +161,11 @@ function tellOfTaken(
       ? `order ${number}${tooMuch.length > 0 ? ', which does not hold so many' : after}`
       : `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`;
   const goods = tooMuch.length > 0 ? tooMuch : goodsOf(cloud, sale_id, isOrder ? user_id : null);
-  askAbout(cloud, store.id, user_id, { at: taken_at, sentBy: sent_by, line: `${reason}, ${goods.join(', ')}` });
+  askAbout(cloud, store.id, user_id, { at: taken_at, line: `${reason}, ${goods.join(', ')}` });
 }
 
 /** Those who run the outlet ask somebody where goods are. */
-export function askAbout(
-  cloud: Cloud,
-  store_id: string,
-  by: string | null,
-  what: { at: string; line: string; sentBy?: string | null | undefined },
-): void {
+export function askAbout(cloud: Cloud, store_id: string, by: string | null, what: { at: string; line: string }): void {
   const name = displayName(cloud, by);
   tellOf(cloud, {
     store_id,
@@ -185,12 +181,12 @@ export function askAbout(
 export function tellOfTakenForOrders(cloud: Cloud): void {
   const due = 'SELECT * FROM taken_for_orders WHERE due_at <= ? ORDER BY rowid';
   cloud.each(cloud.db.all<Taken>(due, cloud.nowIso()), (taken) => {
-    const { sale_id, user_id, taken_at: at, sent_by: words } = taken;
+    const { sale_id, user_id, taken_at: at, sent_by } = taken;
     const sale = cloud.db.get('sales', sale_id);
     if (sale) tellIfTakenTwice(cloud, sale, at);
-    if (isUnexplained(cloud, taken)) tellOfTaken(cloud, taken);
+    if (isUnexplained(cloud, taken)) cloud.tellAsSentBy(sent_by, () => tellOfTaken(cloud, taken));
     else if (sale && isOnItsWay(cloud, sale)) {
-      const news = { kind: 'not_handed_over', record_id: sale_id, store_id: sale.store_id, user_id, at, words };
+      const news = { kind: 'not_handed_over', record_id: sale_id, store_id: sale.store_id, user_id, at, sent_by };
       gather(cloud, news, HANDED_OVER_WITHIN_MS - EXPLAINED_WITHIN_MS);
     } else if (sale && isTakenHome(cloud, sale_id) && cloud.now() < Date.parse(at) + HANDED_OVER_WITHIN_MS) {
       // The till that has sold them may yet say that it was its own.
@@ -203,9 +199,9 @@ export function tellOfTakenForOrders(cloud: Cloud): void {
 }
 
 export function tellOfNotHandedOver(cloud: Cloud, { by: user_id, news }: Gathered): void {
-  for (const { record_id: sale_id, at: taken_at, words: sent_by } of news) {
+  for (const { record_id: sale_id, at: taken_at } of news) {
     const sale = cloud.db.get('sales', sale_id);
     if (sale && isOnItsWay(cloud, sale))
-      tellOfTaken(cloud, { sale_id, user_id, taken_at, sent_by }, ', which nobody has handed over');
+      tellOfTaken(cloud, { sale_id, user_id, taken_at }, ', which nobody has handed over');
   }
 }

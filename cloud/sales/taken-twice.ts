@@ -53,7 +53,9 @@ export function tellIfTakenTwice(cloud: Cloud, sale: Sale, at: string): void {
     return `${quantityText(takenIn(rows))} × ${product?.name} from ${place?.name}`;
   });
   // Whoever sends a movement may say that it was a colleague's.
-  const senders = cloud.db.where('taken_for_orders', { sale_id: id }).flatMap((row) => [row.user_id, row.sent_by]);
+  const senders = cloud.db
+    .where('taken_for_orders', { sale_id: id })
+    .flatMap((row) => [row.user_id, ...(row.sent_by?.split(' ') ?? [])]);
   const people = new Set([...taken.flat().map((row) => row.adjusted_by), ...senders].filter(Boolean));
   const names = [...people].map((userId) => displayName(cloud, userId)).join(' and ');
   const told = { id: `${id}:${goods}` };

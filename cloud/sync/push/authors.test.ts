@@ -290,7 +290,7 @@ test.each(['manager', 'merchant_admin'])(
     await (await signIn('akosua')).push(...rows, made(ledgerRow('adjustment', -5000)), sale('her own'));
     const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`);
     const late = messages.filter(({ type }: { type: string }) => type === 'late_sales');
-    expect(late.map(({ body }: { body: string }) => body.match(/(?<=\d\d:\d\d: ).*/g))).toEqual([
+    expect(late.map(({ body }: { body: string }) => body.match(/(?<=\d\d:\d\d: ).*(?=, says Akosua)/g))).toEqual([
       ['sale #S, ₵32.00', 'change of the stock: −40 × Perfumed rice 1 kg', "₵50.00 off Akua Donkor's account"],
     ]);
   },
@@ -455,7 +455,7 @@ test('who sends what waits for a colleague as an earlier try of it, in other wor
   const other = sold({ payment_method: 'on_account', payment_status: 'pending', ...AKUA });
   await (await signIn('akosua')).push({ ...other, ...change, retry_count: 999 });
   expect(await (await signIn('yaw')).push({ ...sold({}), ...change })).toMatchObject([{ success: true }]);
-  const told = { subject: 'Work of colleagues changed by Akosua Mensah' };
+  const told = { body: expect.stringMatching(/ by Akosua Mensah, and otherwise by Yaw Darko$/) };
   expect(await cloud.rows('messages', { type: 'taken_orders' })).toMatchObject([told]);
 });
 
@@ -493,11 +493,11 @@ describe('who is taken off a team before their phone has a line again', () => {
   const reasonsOf = (results: { success: boolean; reason?: string }[]) =>
     results.map(({ success, reason }) => (success ? 'taken' : reason));
 
-  test.each<[string, (phone: TestTill) => Promise<TestTill> | TestTill]>([
-    ['the session that they still have', (phone) => phone],
-    ['their own sign-in elsewhere', () => signIn('akosua', PHONE)],
-    ["a colleague's sign-in elsewhere", () => signIn('yaw', PHONE)],
-  ])('their sales arrive with %s, once, and a manager reads what came', async (_, senderOf) => {
+  test.each<[string, (phone: TestTill) => Promise<TestTill> | TestTill, string]>([
+    ['the session that they still have', (phone) => phone, ''],
+    ['their own sign-in elsewhere', () => signIn('akosua', PHONE), ''],
+    ["a colleague's sign-in elsewhere", () => signIn('yaw', PHONE), ', says Yaw Darko'],
+  ])('their sales arrive with %s, once, and a manager reads what came', async (_, senderOf, said) => {
     const { owner, phone, rows } = await helpOut();
     const sender = await senderOf(phone);
     for (const _ of 'ab') expect(reasonsOf(await sender.push(...rows))).toEqual(Array(6).fill('taken'));
@@ -507,8 +507,8 @@ describe('who is taken off a team before their phone has a line again', () => {
     const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${tafo.id}`);
     expect(messages).toMatchObject([{ type: 'late_sales', subject: 'Late sales by Akosua Mensah' }]);
     expect(messages[0].body.match(/₵.*/g)).toEqual([
-      '₵64.00, for Kofi, on account, ₵4.00 below the usual price',
-      '₵4.00 from Kofi',
+      `₵64.00, for Kofi, on account, ₵4.00 below the usual price${said}`,
+      `₵4.00 from Kofi${said}`,
     ]);
   });
 

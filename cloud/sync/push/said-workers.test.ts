@@ -168,7 +168,13 @@ test('cash that can not be saved is asked of whoever took it, and it is told who
 test.each([
   ['its worker had sent', 'kwabena', []],
   ['a colleague had sent as theirs', 'abena', []],
-  ['somebody had sent as their own', 'esi', ['change of Perfumed rice 1 kg of Kwabena Owusu, sent as their own']],
+  [
+    'somebody had sent as their own',
+    'esi',
+    [
+      'change of Perfumed rice 1 kg, sent as their own by Esi Quaye, and otherwise by Kwabena Owusu, says Abena Boateng',
+    ],
+  ],
 ] as const)(
   'what %s, and comes again as its answer was lost, is read about if it was taken',
   async (_, first, told) => {

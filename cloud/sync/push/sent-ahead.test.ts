@@ -51,21 +51,21 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
     'yaw',
     (id) => sale(id, 5, { ...AT_DOOR, ...AKUA, cashier_id: rep.userId }),
     { payment_status: 'completed' },
-    /order #TAKEN, ₵160.00 of Yaw/,
+    /order #TAKEN, ₵160.00, [^\n]+ by Akosua Mensah, and otherwise by Yaw Darko$/,
   ],
   [
     'a sale that was taken home, as packed',
     'yaw',
     (id) => sale(id, 5, { ...AKUA, cashier_id: rep.userId }),
     { metadata: { fulfillmentStatus: 'packed' } },
-    /sale #TAKEN, ₵160.00 of Yaw/,
+    /sale #TAKEN, ₵160.00, [^\n]+ by Yaw/,
   ],
   [
     'a collection on a visit, without it',
     'yaw',
     (id) => ledgerRow('payment', -16_000, { id, visit_id: 'his', created_at: ago(1) }),
     { visit_id: null },
-    /payment of ₵160.00 from Akua [^\n]+ of Yaw/,
+    /payment of ₵160.00 from Akua [^\n]+ by Yaw/,
   ],
   ['a visit, as deleted', 'yaw', (id) => visit(id), { deleted_at: '2026-01-01T00:00:00.000Z' }, /visit to Akua/],
   ['a visit, as begun later', 'yaw', (id) => visit(id), { started_at: '2026-01-01T00:00:00.000Z' }, /visit to Akua/],
@@ -74,21 +74,21 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
     'yaw',
     (id) => allocation('paid', 'sold', 100, { id }),
     { sale_id: 'other' },
-    /of Yaw/,
+    /by Yaw/,
   ],
   [
     'a write-off, for another reason',
     'kwabena',
     (adjustment_id) => movement(-5, { adjustment_id, adjustment_type: 'damage', reason: 'Damaged' }),
     { adjustment_type: 'sample', reason: 'Sample' },
-    /−5 × Perfumed rice 1 kg of Kwabena/,
+    /−5 × Perfumed rice 1 kg, [^\n]+ by Kwabena/,
   ],
   [
     'an order that was packed whole, as packed short',
     'yaw',
     (id) => change(`order ${id}`, packed(5)),
     packed(1),
-    /₵160.00, sent before as packed short/,
+    /₵160.00, sent before as packed short by Akosua Mensah, and otherwise by Yaw/,
   ],
   [
     'the end of a visit, earlier',
@@ -96,14 +96,14 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
     (id) =>
       operation('agent_visits', { id: `${id} visit`, status: 'ended', ended_at: ago(0), base_version: 1 }, 'update'),
     { ended_at: '2026-01-01T00:00:00.000Z' },
-    /visit to Akua [^\n]+ of Yaw/,
+    /visit to Akua Donkor, sent before in other words by Akosua Mensah, and otherwise by Yaw/,
   ],
   [
     'a new product, with another price',
     'kwabena',
     (id) => operation('products', { id, name: `Gari ${id}`, price_cents: 3000 }),
     { price_cents: 100 },
-    /Gari taken of Kwabena/,
+    /Gari taken, [^\n]+ by Kwabena/,
   ],
 ])('who sends %s, is read about, and nobody who sends it as it is', async (_, person, rowOf, said, told) => {
   await rep.push(
@@ -132,12 +132,12 @@ test.each([
   [
     'as her own',
     { outbox_author_token: undefined },
-    [/count of Perfumed rice 1 kg of Kwabena Owusu, sent as their own/],
+    [/count of Perfumed rice 1 kg, sent as their own by Esi Quaye, and otherwise by Kwabena Owusu$/],
   ],
   [
     'as done three hours later',
     { clock_ahead_ms: -3 * HOUR_MS },
-    [/rice 1 kg of Kwabena Owusu, sent before as done at/],
+    [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
   ],
   ['as it is', {}, []],
 ])("who sends a manager's waiting count first %s", async (_, said, told) => {
@@ -179,7 +179,11 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, () => Jso
 
 test.each<[string, string | undefined, unknown[]]>([
   ['the floor, as the manager did', undefined, []],
-  ['his van', DEMO_BUSINESS.vanId, [expect.stringMatching(/Yaw[\s\S]+−5 × [^\n]+#SOLD of Kwabena/)]],
+  [
+    'his van',
+    DEMO_BUSINESS.vanId,
+    [expect.stringMatching(/−5 × [^\n]+#SOLD, [^\n]+ by Yaw Darko, and otherwise by Kwabena/)],
+  ],
 ])('a Sales Rep says of a sale that still waits on a till that its goods left %s', async (_, location_id, told) => {
   const goods = ofSale('sold', -5, { adjustment_id: 'goods' });
   const loaded = movement(20, { location_id: DEMO_BUSINESS.vanId, adjustment_type: 'restock' });

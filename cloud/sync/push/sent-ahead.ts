@@ -1,6 +1,7 @@
-// Whoever works on a shared till or phone can read what waits there, and send it first in other words. The first word stands, so
-// where its author says otherwise, those who run the outlet read of it.
+// Whoever works on a shared till or phone can read what waits there, and send it first in other words. But whoever hears of a
+// colleague's work can also claim it later. The first word stands, and those who run the outlet read what each of the two says.
 
+import { formatCurrency } from '#lib/money.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
@@ -17,10 +18,11 @@ import { fieldChanges } from '../../core/field-changes.ts';
 import { survivorId } from '../../core/rows.ts';
 import { isTableName, type Row } from '../../core/tables.ts';
 import { visitText } from '../../field/visits.ts';
-import { leadersOf } from '../../members/members.ts';
+import { displayName, leadersOf, senderText } from '../../members/members.ts';
+import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
-import { withPhone } from '../../messages/send.ts';
-import { orderOf, tellAsTaken } from '../../messages/taken-orders.ts';
+import { tellOf, withPhone } from '../../messages/send.ts';
+import { orderOf } from '../../messages/taken-orders.ts';
 import { foundIn, orderedLinesOf, quantitiesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from '../../sales/lines.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { cashAtTill } from '../../sales/sale-state.ts';
@@ -38,6 +40,8 @@ import { factIn, isUnderOwnId } from './worked-out-ids.ts';
 
 interface Ahead {
   by: string | null;
+  /** Who has sent it as theirs. */
+  sentBy?: string | null;
   what: string;
   cents?: number;
   how: string;
@@ -230,7 +234,7 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     const isSameName = isTwin || edited.name || isStillCalled(name, first.name) || isStillCalled(first.name, name);
     const isRecruit = standing === id && payload.created_by === actor.userId;
     if (isRecruit && first.created_by && first.created_by !== actor.userId)
-      return { by: first.created_by, what: `customer ${first.name}`, how: 'sent as brought in by themselves' };
+      return { by: first.created_by, what: `customer ${first.name}`, how: 'sent as their own' };
     const how = `sent before as ${withPhone(first.name, first.phone)}`;
     return isSamePhone && isSameName
       ? undefined
@@ -310,8 +314,8 @@ export function findSentAhead(authored: AuthoredOperation, hash = requestHash(au
   const standing = isTableName(table) ? cloud.db.get(table, standingId) : undefined;
   if (!standing && !wasRemovedUnseen(authored, id)) return undefined;
   const ahead = TAKEN[entityType]?.(authored, id);
-  if (ahead?.by) return ahead;
   const uploads = uploadsOf(cloud, entityType, id);
+  if (ahead?.by) return { ...ahead, sentBy: uploads[0]?.sent_by ?? ahead.by };
   const isTheirs = ({ record_id }: Row<'saved_answers'>) => record_id?.startsWith(`${actor.userId}:`) === true;
   // Two may void one sale, each by themselves, and somebody else may have made it.
   const first = isVoid ? uploads.findLast(isTheirs) : uploads[0];
@@ -325,5 +329,25 @@ export function findSentAhead(authored: AuthoredOperation, hash = requestHash(au
   return sentBefore(authored, by, 'in other words');
 }
 
-export const tellOfSentAhead = ({ cloud, actor }: AuthoredOperation, ahead: Ahead): void =>
-  tellAsTaken(cloud, actor.store, { ...ahead, of: actor.userId }, leadersOf(cloud, actor.store.id));
+/** Who has never signed in on a device can't have read what waits there. */
+function secondIn({ cloud, actor }: AuthoredOperation, firstId: string | null): string {
+  const mayHaveRead = firstId === null || hasSignedInOn(cloud, cloud.deviceKey, firstId, actor.store.id);
+  return displayName(cloud, actor.userId) + (mayHaveRead ? '' : ' from a device on which the first has never worked');
+}
+
+export function tellOfSentAhead(authored: AuthoredOperation, { by, sentBy = by, what, cents, how }: Ahead): void {
+  const { cloud, actor } = authored;
+  const store_id = actor.store.id;
+  const amount = cents === undefined ? '' : `, ${formatCurrency(cents, actor.store.currency_code)}`;
+  const first = displayName(cloud, by) + senderText(cloud, by, sentBy);
+  const deed = {
+    store_id,
+    by: actor.userId,
+    type: 'taken_orders',
+    subject: 'Two people say different things of one piece of work',
+    body: 'Each of these was sent by two people: in other words, or by each as their own. It counts as it was sent first. The first may have read it on a till that both use, or the second may claim what a colleague has done. Please ask both.',
+    at: cloud.nowIso(),
+    line: `${what}${amount}, ${how} by ${first}, and otherwise by ${secondIn(authored, sentBy)}`,
+  };
+  tellOf(cloud, deed, leadersOf(cloud, store_id));
+}

@@ -13,7 +13,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { timeHere, withTimesHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
-import { displayName, isReadAbout, leadersOf, senderText } from '../../members/members.ts';
+import { displayName, isReadAbout, joinSenders, leadersOf } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { type Gathered, gather } from '../../messages/gathered.ts';
@@ -182,11 +182,7 @@ function savedWorkOf(authored: AuthoredOperation): { line: string; at: string } 
   return work && set.length > 0 ? { ...work, line: `${work.line} (${[...new Set(set)].join(', ')})` } : work;
 }
 
-function tellAsLate(
-  { cloud, actor }: AuthoredOperation,
-  by: string,
-  work: { line: string; at: string; sentBy?: string },
-): void {
+function tellAsLate({ cloud, actor }: AuthoredOperation, by: string, work: { line: string; at: string }): void {
   const store_id = actor.store.id;
   const name = displayName(cloud, by);
   const since =
@@ -224,7 +220,6 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
     type: 'refused_work',
     subject: `Not counted: changes by ${name}`,
     body: `${name} has other rights at this outlet now, and this was done after that, on a device that may not have heard of it. It does not count. Whoever is allowed to do this can sign in on that device and send it, or undo it there: it waits under Review.`,
-    sentBy: cloud.userId,
     ...work,
   });
 }
@@ -269,8 +264,7 @@ function gatherKeptOut(
 ): void {
   const [user_id, sentBy] = [worker.userId, cloud.userId];
   const record_id = [actor.store.id, kind, user_id, sentBy, amount, paidMs, id].join(':');
-  const line = `${words}${senderText(cloud, user_id, sentBy)}`;
-  gather(cloud, { kind: 'kept_out', record_id, store_id: actor.store.id, user_id, at, words: line });
+  gather(cloud, { kind: 'kept_out', record_id, store_id: actor.store.id, user_id, at, words });
 }
 
 const isInCash = (entry: JsonRecord): boolean => withFactsFromNotes('credit_transactions', entry).tender === 'cash';
@@ -352,8 +346,7 @@ export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
   if (!DELIVERED.includes(stage) && (wasPacked || !isAtOrPast(stage, 'packed'))) return;
   explainTaken(cloud, order.id, worker.userId);
   const what = `called off, ${formatCurrency(order.total_cents, actor.store.currency_code)}`;
-  const sentBy = cloud.senderId ?? cloud.userId;
-  tellInVain(cloud, order, { by: worker.userId, sentBy, at: timeHere(cloud, madeAt, clockAheadMs), what });
+  tellInVain(cloud, order, { by: worker.userId, at: timeHere(cloud, madeAt, clockAheadMs), what });
 }
 
 /**
@@ -418,7 +411,8 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const name = displayName(cloud, actor.userId);
   // No message reaches somebody who has left.
   if (seller.status !== 'active') {
-    tellAsLate(authored, sellerId, { ...work, sentBy: actor.userId });
+    // It may have waited here since a colleague wrote it.
+    cloud.tellAsSentBy(joinSenders(actor.userId, cloud.sentBy), () => tellAsLate(authored, sellerId, work));
     return;
   }
   const deed = {
