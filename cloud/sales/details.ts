@@ -137,6 +137,7 @@ const CLOSING = {
         cents: writtenHere,
         apart: writtenHere,
         packed: writtenHere,
+        packedBy: writtenHere,
         onAccount: writtenHere,
         byCustomer: writtenHere,
         by: writtenHere,

@@ -53,12 +53,14 @@ export const takenBesides = (cloud: Cloud, sale: Sale, user_id: string) =>
     }),
   );
 
-/** Whether somebody has packed all that was ordered. */
-export function hasFoundAll(cloud: Cloud, sale: Sale): boolean {
+/** Who has packed all that was ordered: nobody has by a word alone, without any goods that their till took. */
+export function wholePackerId(cloud: Cloud, sale: Sale): string | null {
   const ordered = sumBy(orderedLinesOf(cloud, sale.id), (line) => (line.product_id ? baseOf(line) : 0));
   const giverId = batchGiverId(cloud, sale);
-  return cloud.db.where('order_packers', { sale_id: sale.id }).some(({ user_id, found_all, taken }) => {
-    if (found_all !== null) return found_all === 1;
-    return user_id !== giverId && sumBy(Object.values(asRecord(taken)), Number) > ordered - TOLERANCE;
+  const packer = cloud.db.where('order_packers', { sale_id: sale.id }).find(({ user_id, found_all, taken }) => {
+    const tookCount = sumBy(Object.values(asRecord(taken)), Number);
+    if (found_all !== null) return found_all === 1 && tookCount > 0;
+    return user_id !== giverId && tookCount > ordered - TOLERANCE;
   });
+  return packer?.user_id ?? null;
 }

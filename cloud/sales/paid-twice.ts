@@ -17,6 +17,7 @@ interface Again {
   apart?: true;
   /** Another packer found goods that it was for. */
   packed?: true;
+  packedBy?: string | null;
   /** It came off the customer's account. */
   onAccount?: true;
   /** Somebody has paid it who owed nothing any more, on that visit if on one. */

@@ -465,3 +465,23 @@ test.each([
   const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
   expect({ isTaken, isOwed: await owed(), isOpen: paidTwice !== undefined }).toEqual(expected);
 });
+
+test('goods that one packer had missed stay in stock, until another has taken them and not only says so', async () => {
+  const found = (quantity: number) => {
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: quantity }];
+    return change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } });
+  };
+  const taken = (quantity: number) =>
+    ofSale('order', -quantity, { adjustment_id: packedLineId('order', 'order-line') });
+  const packedBy = async () => {
+    const { paidTwice = {} } = (await cloud.row('transactions', shortRefundIdForSale('order'))).metadata;
+    return Object.values<JsonRecord>(paidTwice).map((open) => open.packedBy);
+  };
+  const before = await stock();
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  await manager.push(found(3), shortRefundOf('order', 2, { created_at: ago(0) }), taken(3));
+  await rep.push(found(5));
+  expect([await stock(), await packedBy()]).toEqual([before - 3, []]);
+  await rep.push(taken(5), change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }));
+  expect([await stock(), await packedBy()]).toEqual([before - 5, [rep.userId]]);
+});

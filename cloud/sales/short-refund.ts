@@ -43,7 +43,7 @@ import {
   TOLERANCE,
 } from './lines.ts';
 import { adjustAccount, creditMissingGoods, creditOf, isPackingAwaited } from './off-the-debt.ts';
-import { hasFoundAll } from './order-packers.ts';
+import { wholePackerId } from './order-packers.ts';
 import { evenOutStock, hasTakenGoods } from './order-stock.ts';
 import { flagCharges, notePaidTwice } from './paid-twice.ts';
 import { isVoided } from './returns.ts';
@@ -276,16 +276,24 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
     (refund ? haveRefundedLeft(cloud, sale, refund) : hasTakenGoods(cloud, sale));
   const isStillUntold = !isPacked || (refund && isPackedAsRefunded(cloud, sale, refund));
   if (isStillUntold && !hasShortPickDecision(cloud, sale.id)) return;
+  const packedBy = wholePackerId(cloud, sale);
   if (sale.short_supply_goods_cents > 0) {
-    if (!hasFoundAll(cloud, sale)) {
+    if (!packedBy) {
       if (refund && refunded > 0) holdToMissing(cloud, sale, refund);
       return;
     }
     packWhole(cloud, sale);
   }
   if (refund)
-    notePaidTwice(cloud, refund.id, { at: refund.created_at, by: refund.cashier_id, cents: refunded, packed: true });
-  if (credit) notePaidTwice(cloud, sale.id, { at: credit.created_at, cents: credited, packed: true, onAccount: true });
+    notePaidTwice(cloud, refund.id, {
+      at: refund.created_at,
+      by: refund.cashier_id,
+      cents: refunded,
+      packed: true,
+      packedBy,
+    });
+  if (credit)
+    notePaidTwice(cloud, sale.id, { at: credit.created_at, cents: credited, packed: true, packedBy, onAccount: true });
   evenOutStock(cloud, sale.id);
 }
 

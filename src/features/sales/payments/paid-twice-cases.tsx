@@ -114,6 +114,7 @@ export function PaidTwiceCases({ cases, currency, timeZone }: PaidTwiceCasesProp
       {dotted(
         paid.customerName,
         paid.paidBy && `${paid.byCustomer ? 'taken' : 'handed out'} by ${paid.paidBy}`,
+        paid.packedBy && `packed by ${paid.packedBy}`,
         formatStoreDateTime(paid.at, timeZone),
       )}
     </Banner>

@@ -15,6 +15,8 @@ export interface PaidTwice {
   apart: boolean;
   /** It was for missing goods, which another packer found: only people know who is right. */
   packed: boolean;
+  /** Who had found them. */
+  packedBy: string | null;
   /** It came off the customer's account, and is charged there again if they had the goods. */
   onAccount: boolean;
   /** The customer has paid it, on that visit if on one, and gets it back. */
@@ -27,13 +29,14 @@ export interface PaidTwice {
 
 export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
   return Object.entries(asRecord(asRecord(metadata).paidTwice)).map(([at, entry]) => {
-    const { cents, apart, packed, onAccount, byCustomer, visit_id, by, closedAt, end } = asRecord(entry);
+    const { cents, apart, packed, packedBy, onAccount, byCustomer, visit_id, by, closedAt, end } = asRecord(entry);
     const closed = firstText(closedAt);
     return {
       at,
       cents: nonNegativeCents(cents),
       apart: apart === true,
       packed: packed === true,
+      packedBy: firstText(packedBy),
       onAccount: onAccount === true,
       byCustomer: byCustomer === true,
       visit_id: firstText(visit_id),

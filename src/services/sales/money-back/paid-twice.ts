@@ -37,7 +37,7 @@ export const listPaidTwice = (storeId: string, db?: LocalDb): Promise<PaidTwiceC
       [storeId],
     );
     const people = await db.all<{ id: string; name: string }>(NAMES, [
-      JSON.stringify(rows.flatMap(paidTwiceOf).map(({ by }) => by)),
+      JSON.stringify(rows.flatMap(paidTwiceOf).flatMap(({ by, packedBy }) => [by, packedBy])),
     ]);
     const names = new Map(people.map(({ id, name }) => [id, name]));
     const cases = rows.flatMap((row) =>
@@ -46,6 +46,7 @@ export const listPaidTwice = (storeId: string, db?: LocalDb): Promise<PaidTwiceC
         transactionId: row.id,
         saleId: row.total_cents < 0 ? (row.payment_ref ?? '') : row.id,
         customerName: row.customerName,
+        packedBy: names.get(paid.packedBy ?? '') ?? null,
         paidBy: names.get(paid.by ?? '') ?? (row.total_cents < 0 ? row.cashierName : null),
       })),
     );
