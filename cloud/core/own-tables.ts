@@ -262,7 +262,7 @@ export const unapproved_prices = table({
 });
 
 /** Rows that were sent before such a sync, and have to come again. */
-export const held_up_rows = table({ id: key, made_after_ms: integer, heard_ms: integer });
+export const held_up_rows = table({ id: key, made_after_ms: integer, heard_ms: integer, said: text.orNull });
 
 /** Rows that nothing proves to be anybody's, with who has sent them and may not do that, or has left them in a backup. */
 export const unproven_rows = table({ id: key, user_id: text, said: text.orNull });

@@ -114,16 +114,20 @@ test('a till that sends its sales every day has heard of new prices, unless its 
   expect(await soldTooCheap('before', 'same day', 'days later', 'offline', 'offline too')).toEqual(['days later']);
 });
 
-test('a sale that had to wait was sold at the prices that its till knew before, and no other is', async () => {
+test('a sale that waited for its seller was sold at the prices that its till knew before, and no other is', async () => {
   const { deviceId } = await signInKeeper();
-  await (await cloud.signIn('akosua', 'adum', deviceId)).pull();
-  const sold = { ...sale('sold', 1), queued_by_user_id: cashier.userId };
+  const before = await cloud.signIn('akosua', 'adum', deviceId);
+  await before.pull();
+  const hers = (row: ReturnType<typeof sale>) => ({ ...row, queued_by_user_id: cashier.userId });
+  const [sold, refused] = [hers(sale('sold', 1)), hers(sale('refused', 1))];
+  // Whoever has a row refused could else keep its id for a sale of another day.
+  expect(await areTaken(before, { ...refused, payload: {} })).toEqual([false]);
   const keeper = await cloud.signIn('esi', 'adum', deviceId);
   expect(await areTaken(keeper, sold)).toEqual([false]);
   await edit(manager, 'products', RICE, { price_cents: 4000 });
   await keeper.pull();
-  expect(await areTaken(await cloud.signIn('akosua', 'adum', deviceId), sold, sale('later', 1))).toEqual([true, true]);
-  expect(await soldTooCheap('sold', 'later')).toEqual(['later']);
+  expect(await areTaken(await cloud.signIn('akosua', 'adum', deviceId), sold, refused)).toEqual([true, true]);
+  expect(await soldTooCheap('sold', 'refused')).toEqual(['refused']);
 });
 
 test('whoever signs in next on a till without a network makes nobody sell too cheap who had worked there at old prices', async () => {

@@ -172,6 +172,8 @@ interface Prepared {
   lost: Replaced[];
   /** Its author could not do this any more. */
   isOfPastJob: boolean;
+  /** See `cloud.heardMs`. */
+  heardMs: number | null;
 }
 
 /**
@@ -219,7 +221,8 @@ function prepare(cloud: Cloud, caller: Actor, sent: Operation): Prepared {
   const inOrder = { ...linked, payload: omit(linked.payload, Object.keys(late)) };
   const clashes = findClashes(inOrder);
   const lost = [...findOvertaken(linked, late), ...(handler.changedHands ? [] : findRemoved(inOrder))];
-  return { handler, authored: withoutLostFields(inOrder, clashes), needed, clashes, lost, isOfPastJob };
+  const heardMs = heardMsOf(cloud, caller, sent);
+  return { handler, authored: withoutLostFields(inOrder, clashes), needed, clashes, lost, isOfPastJob, heardMs };
 }
 
 /**
@@ -249,7 +252,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
   cloud.saidWorkerId = worker.userId;
   cloud.senderId = caller === worker.userId ? null : caller;
   cloud.madeMsOf = (field) => madeMsOf(authored, field);
-  cloud.heardMs = heardMsOf(cloud, authored);
+  cloud.heardMs = prepared.heardMs;
   try {
     noteSameAgain(authored);
     for (const row of rowsOf(authored)) tellOfWorkAfterwards(cloud, actor, row);

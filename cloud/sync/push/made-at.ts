@@ -8,12 +8,14 @@ import { LONGEST_DELAY_MS, timeHere } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, newsMsOf, noteUpload, ownSentUntilMs } from '../../devices/syncs.ts';
+import type { Actor } from '../../members/access.ts';
 import {
   type AuthoredOperation,
   isChosen,
   namedOutletId,
   type Operation,
   queuedMsOf,
+  requestHash,
   sentIdOf,
   sentRowOf,
 } from './operation.ts';
@@ -82,6 +84,9 @@ const GO_FIRST = ['customers', 'agent_visits'];
 
 const heldUpId = ({ id, entityType, entityId }: Operation): string => [id, entityType, entityId].join(':');
 
+const inTheirWords = (operation: Operation): string | null =>
+  operation.queuedBy && `${operation.queuedBy} ${requestHash(operation)}`;
+
 /**
  * A device sends its rows in the order in which they were made. One that has to come again keeps its place. Each counts for
  * the outlet that it names: a till that is in touch with one would else pass for one that has heard no news of another.
@@ -91,9 +96,10 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
   for (const [index, operation] of operations.entries()) {
     const storeId = namedOutletId(operation) ?? callerStoreId;
     const [id, isTaken] = [heldUpId(operation), results[index]?.success];
-    if (!isTaken && (operation.authorToken || operation.queuedBy) && !cloud.db.get('held_up_rows', id)) {
-      const heard_ms = newsMsOf(cloud, storeId);
-      save(cloud, 'held_up_rows', { id, made_after_ms: lastSyncOf(cloud, storeId).madeAfterMs, heard_ms });
+    const said = [operation.queuedBy, null].includes(cloud.userId) ? null : inTheirWords(operation);
+    if (!isTaken && (operation.authorToken || said) && !cloud.db.get('held_up_rows', id)) {
+      const made_after_ms = lastSyncOf(cloud, storeId).madeAfterMs;
+      save(cloud, 'held_up_rows', { id, made_after_ms, said, heard_ms: newsMsOf(cloud, storeId) });
     }
     if (!isTaken) continue;
     const madeMs = GO_FIRST.includes(operation.entityType) ? 0 : claimedMsOf(operation);
@@ -102,9 +108,14 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
   for (const [storeId, ms] of newestMs) noteUpload(cloud, storeId, ms);
 }
 
-/** What its device had heard when it was refused first. Null where it comes for the first time. */
-export const heardMsOf = (cloud: Cloud, operation: Operation): number | null =>
-  cloud.db.get('held_up_rows', heldUpId(operation))?.heard_ms || null;
+/**
+ * What its device had heard when a colleague who might not send it was there first, and it has waited for its author since. Nobody can
+ * have that said of what they make later.
+ */
+export function heardMsOf(cloud: Cloud, { userId }: Actor, operation: Operation): number | null {
+  const held = operation.queuedBy === userId ? cloud.db.get('held_up_rows', heldUpId(operation)) : undefined;
+  return held?.said && held.said === inTheirWords(operation) ? held.heard_ms : null;
+}
 
 /** Up to then its device had sent all that was made on it. */
 export const madeSinceMsOf = (cloud: Cloud, operation: Operation, storeId: string): number =>

@@ -89,7 +89,7 @@ test('goods that a colleague has sold wait for that sale, where who sends them m
   await cloud.signIn('akosua', 'adum', deviceId);
   const before = await stock();
   const rows = [sale('sold', 2), ofSale('sold', -2)].map((row) => ({ ...row, queued_by_user_id: cashier.userId }));
-  expect(await outcomes(await cloud.signIn('esi', 'adum', deviceId), ...rows)).toEqual(['refused', 'waits']);
+  expect(await outcomes(await cloud.signIn('esi', 'adum', deviceId), ...rows)).toEqual(['waits', 'waits']);
   expect(await stock()).toBe(before);
   expect(await outcomes(await cloud.signIn('akosua', 'adum', deviceId), ...rows)).toEqual(['taken', 'taken']);
   expect(await cloud.rows('inventory_adjustments', { reference_id: 'sold' })).toMatchObject([
