@@ -52,8 +52,8 @@ test('whoever is said to have taken money reads of it', async () => {
   );
   const [{ body }] = await cloud.rows('messages', { type: 'named_sales' });
   const soldAt = formatStoreDateTime((await cloud.row('transactions', 'counter')).created_at, 'Africa/Accra');
-  expect(body).toContain(`${soldAt}: sale #COUNTER, ₵160.00, taken on a visit\n`);
-  expect(body).toMatch(/: payment of ₵5.00 from Akua Donkor$/);
+  expect(body).toMatch(new RegExp(`^${soldAt}: sale #COUNTER, ₵160.00, taken on a visit$`, 'm'));
+  expect(body).toMatch(/: payment of ₵5.00 from Akua Donkor$/m);
 });
 
 test('a sale in the name of somebody who has left is read by those who run the outlet', async () => {

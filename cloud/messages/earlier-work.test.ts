@@ -64,6 +64,18 @@ test('a till whose uploads had failed for weeks is read about in a line for each
   ]);
 });
 
+test('what comes in several uploads is read day by day', async () => {
+  await cashier.pull();
+  for (const [id, days] of [
+    ['third', 2],
+    ['first', 35],
+    ['second', 3],
+  ] as const)
+    await cashier.push(sale(id, 1, { created_at: ago(24 * days) }));
+  const [told] = await messages();
+  expect(String(told?.body).match(/#\w+/g)).toEqual(['#FIRST', '#SECOND', '#THIRD']);
+});
+
 test('who dates cash back to a day that is counted is read of, and a till that was offline for days is not', async () => {
   const days = (count: number) => ago(24 * count);
   const sold = (id: string, at: string) => ({

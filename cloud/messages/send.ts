@@ -49,6 +49,18 @@ interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
 const readersOf = (cloud: Cloud, { store_id, by }: Deed): Row<'store_members'>[] =>
   cloud.sentBy && cloud.sentBy !== by ? leadersOf(cloud, store_id) : othersInCharge(cloud, store_id, by);
 
+const DATE = /^\d\d \w{3} \d{4}(, \d\d:\d\d)?(?=[,:])/;
+
+/** By their dates, as several tills may each bring something of the same days. */
+function inOrder(text: string): string {
+  const lines = text.split('\n').map((line) => ({ line, ms: Date.parse(DATE.exec(line)?.[0] ?? '') }));
+  if (lines.some(({ ms }) => Number.isNaN(ms))) return text;
+  return lines
+    .sort((a, b) => a.ms - b.ms)
+    .map(({ line }) => line)
+    .join('\n');
+}
+
 /**
  * To the others who run the outlet, unless it is for somebody else. A message goes on until one of its readers has opened it,
  * and is new with each line. What a device says of somebody may be a colleague's word, so each line ends in who has sent it.
@@ -73,6 +85,9 @@ export function tellOf(cloud: Cloud, deed: Deed, readers = readersOf(cloud, deed
     return told.every(({ read_at }) => !read_at) && told.some(({ member_id }) => member_id === readers[0]?.id);
   };
   const told = cloud.db.where('messages', alike).findLast(isUnread);
-  if (told) saveAsNew(cloud, { id: told.id, body: `${told.body}\n${line}` });
-  else sendMessage(cloud, { ...words, sender_member_id, body: `${body}\n\n${line}`, priority: 'normal' }, readers);
+  if (told) {
+    const listAt = told.body.lastIndexOf('\n\n') + 2;
+    const lines = inOrder(`${told.body.slice(listAt)}\n${line}`);
+    saveAsNew(cloud, { id: told.id, body: told.body.slice(0, listAt) + lines });
+  } else sendMessage(cloud, { ...words, sender_member_id, body: `${body}\n\n${line}`, priority: 'normal' }, readers);
 }
