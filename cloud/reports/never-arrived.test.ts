@@ -1,7 +1,7 @@
 // Goods that were sent off and that nobody has met since are lost, though each place holds what its record says.
 
-import { describe, expect, test } from 'vitest';
-import { HOUR_MS } from '#lib/time.ts';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { HOUR_MS, setClock } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, pass, rep, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
@@ -315,6 +315,10 @@ test.each([
 ])(
   'goods that came to the floor unknown to the till that counts it without a network are not met there%s',
   async (_, isSold) => {
+    // Some of it happens within a millisecond.
+    const now = Date.now();
+    setClock(() => now);
+    onTestFinished(() => setClock());
     const { deviceId } = await signInKeeper();
     const floor = floorId(manager.storeId);
     const places = [warehouse, floor];
@@ -337,7 +341,6 @@ test.each([
       await pass(1);
       await send();
       if (isSold) {
-        await pass(0.1);
         await count(floor);
         const [sold, at] = [`sold ${month}`, { queued_at: ago(2), client_timestamp: ago(2) }];
         await cashier.push(

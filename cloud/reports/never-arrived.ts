@@ -355,11 +355,17 @@ export function missingOnTheMove(
 ): Map<string, { quantity: number; at: string }> {
   const { db } = cloud;
   const [now, since] = [cloud.now(), toIso(cloud.now() - OLDEST_MS)];
-  const withTimes = (rows: Movement[]) =>
-    rows.map((row) => {
-      const at = Date.parse(row.created_at);
-      return { ...row, at, openMs: at - Date.parse(row.open_since ?? row.created_at) };
+  const withTimes = (rows: Movement[]) => {
+    let [last, turn] = ['', 0];
+    return rows.map((row) => {
+      const { created_at, open_since } = row;
+      // What bears the same millisecond happened as it was heard.
+      turn = created_at === last ? Math.min(turn + 1, 999) : 0;
+      last = created_at;
+      const ms = Date.parse(created_at);
+      return { ...row, at: ms + turn / 1000, openMs: ms - Date.parse(open_since ?? created_at) };
     });
+  };
   const isolated = Map.groupBy(withTimes(db.all<Movement>(ASIDE, JSON.stringify(storeIds))), (row) =>
     [row.product_id, row.place].join(),
   );
