@@ -19,7 +19,17 @@ import {
 } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
-import { AKUA, AT_DOOR, change, LATER, ledgerRow, movement, ofSale, sale } from '../../testing/operations.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  LATER,
+  ledgerRow,
+  movement,
+  ofSale,
+  operation,
+  sale,
+} from '../../testing/operations.ts';
 
 type Person = keyof typeof DEMO_PEOPLE;
 
@@ -153,6 +163,21 @@ test.each(['without a proof', 'with a copy of their proof'])(
     ]);
   },
 );
+
+const CALL_OFF = operation('order_cancellations', { sale_id: 'order', reason: 'Not needed' });
+const TAKE_OVER = change('order', { metadata: { assignedTo: DEMO_PEOPLE.yaw.id } });
+
+test.each([
+  ['a rep has called off', CALL_OFF, 'yaw', 'kwabena', [/^Yaw Darko has .*called off, says Kwabena Owusu$/s]],
+  ['a rep has taken over', TAKE_OVER, 'yaw', 'kwabena', [/^Yaw Darko has .*taken over, says Kwabena Owusu$/s]],
+  ['a manager has called off', CALL_OFF, 'kwabena', 'yaw', []],
+  ['a manager has handed on', TAKE_OVER, 'kwabena', 'yaw', []],
+] as const)("an order of Akosua's that %s is told of who did it", async (_, deed, worker, sender, told) => {
+  await cashier.push(sale('order', 5, AT_DOOR));
+  expect(await send(sender, worker, [deed])).toEqual([true]);
+  const read = await readBy(await cloud.signIn('abena'), 'taken_orders');
+  expect(read).toEqual(told.map((line) => expect.stringMatching(line)));
+});
 
 test('cash that can not be saved is asked of whoever took it, and it is told who has sent that', async () => {
   await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));

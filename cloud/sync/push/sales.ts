@@ -259,7 +259,7 @@ function tellOfLesserFirst(
 }
 
 function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {
-  const { cloud, actor, payload } = authored;
+  const { cloud, actor, worker, payload } = authored;
   const before = cloud.db.get('sales', known.id);
   tellOfLesserFirst(authored, sent, known);
   saveTransaction(cloud, actor.store, {
@@ -270,7 +270,7 @@ function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Ro
   const after = cloud.db.get('sales', known.id);
   if (!before || !after) return;
   followStage(cloud, before, after, changedAt(authored));
-  tellOfChangedOrder(cloud, actor, before);
+  tellOfChangedOrder(cloud, actor, before, worker);
 }
 
 /** Goods are back with their void or return, and no earlier than its device can have kept that to itself. */
@@ -432,7 +432,7 @@ function withDateHere(authored: AuthoredOperation): JsonRecord {
 function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
   const isNews = updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored));
-  tellOfChangedOrder(authored.cloud, authored.actor, sale);
+  tellOfChangedOrder(authored.cloud, authored.actor, sale, authored.worker);
   tellOfOverride(authored, before, sale.id);
   return isNews;
 }
@@ -499,7 +499,7 @@ export const order_cancellations: EntityHandler = {
     const backAt = noEarlierThanSent(cloud, authored, actor.store.id, at);
     const reason = firstText(payload.reason) ?? 'Cancelled';
     const answer = cancelOrder(cloud, { ...actor, userId: worker.userId }, sale, { reason, at, backAt });
-    tellOfChangedOrder(cloud, actor, sale);
+    tellOfChangedOrder(cloud, actor, sale, worker);
     return answer;
   },
 };
