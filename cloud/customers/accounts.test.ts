@@ -961,7 +961,7 @@ test("a new customer's money goes to no friend unread, with whose number somebod
   await enter(manager, 'waits', '0244000101');
   expect(await readBy(manager, 'taken_orders')).toEqual([
     expect.stringMatching(
-      /customer Ama \(0244000101\) [^\n]+ as Kofi Asante [^\n]+ by Yaw Darko, and otherwise by Kwabena /,
+      /customer Ama \(0244000101\), [^\n]+ as Kofi Asante [^\n]+ by Yaw Darko, and otherwise by Kwabena /,
     ),
   ]);
 });
