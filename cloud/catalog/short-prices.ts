@@ -20,7 +20,7 @@ function lowest(prices: object | undefined): number {
   return offerAt(firstNumber(sell_price_cents, price_cents) ?? Infinity, asRecord(prices) as Discount, null);
 }
 
-interface Spell {
+interface Spell extends Pick<Past, 'sent_by'> {
   by: string | null;
   cents: number;
   fromMs: number;
@@ -36,6 +36,8 @@ const AT_ONCE_MS = MINUTE_MS;
 const BEFORE = `SELECT * FROM past_prices WHERE row_id = ? AND id <> ? AND until_ms <= ? AND prices <> 'null'
   ORDER BY until_ms DESC LIMIT 1`;
 
+const whoIn = ({ user_id: by, sent_by }: Past) => ({ by, sent_by });
+
 /** The times of less than a day in which it was cheaper than before and after. An offer may end by itself. */
 function shortSpells(cloud: Cloud, past: Past, now: Discount, news: ReadonlySet<string>): Spell[] {
   const before = cloud.db.first<Past>(BEFORE, past.row_id, past.id, past.until_ms);
@@ -44,11 +46,11 @@ function shortSpells(cloud: Cloud, past: Past, now: Discount, news: ReadonlySet<
   if (before && then < Math.min(usual, lowest(asRecord(before.prices)))) {
     const [fromMs, untilMs] = [before.until_ms, past.until_ms];
     const isUnheard = news.has(before.id) && untilMs - fromMs < AT_ONCE_MS;
-    spells.push({ by: before.user_id, cents: then, fromMs, untilMs, isUnheard });
+    spells.push({ ...whoIn(before), cents: then, fromMs, untilMs, isUnheard });
   }
   if (usual < then) {
     const fromMs = Math.max(past.until_ms, parseTimeMs(now.discount_start_date) ?? 0);
-    spells.push({ by: past.user_id, cents: usual, fromMs, untilMs: parseTimeMs(now.discount_end_date) ?? Infinity });
+    spells.push({ ...whoIn(past), cents: usual, fromMs, untilMs: parseTimeMs(now.discount_end_date) ?? Infinity });
   }
   return spells.filter(({ fromMs, untilMs }) => untilMs - fromMs < DAY_MS);
 }
@@ -59,7 +61,7 @@ function tellOfChange(cloud: Cloud, past: Past, news: ReadonlySet<string>): void
   const product = cloud.db.get('products', firstText(row?.product_id, row?.id));
   const isRepeated = past.row_id.startsWith('product_uom_stacks:') && row?.uom_id === product?.base_uom_id;
   if (!row || !product || isRepeated) return;
-  for (const { by, cents, fromMs, untilMs, isUnheard } of shortSpells(cloud, past, row, news)) {
+  for (const { by, sent_by, cents, fromMs, untilMs, isUnheard } of shortSpells(cloud, past, row, news)) {
     const store = workplaceIn(cloud, product.merchant_id, by);
     if (!store) continue;
     const name = displayName(cloud, by);
@@ -76,11 +78,8 @@ function tellOfChange(cloud: Cloud, past: Past, news: ReadonlySet<string>): void
       line: `${product.name}: ${formatCurrency(cents, store.currency_code)} ${when}`,
     };
     const readers = othersInCharge(cloud, store.id, by);
-    tellOf(
-      cloud,
-      deed,
-      readers.filter(({ user_id }) => user_id !== past.user_id),
-    );
+    const others = readers.filter(({ user_id }) => user_id !== past.user_id);
+    cloud.tellAsSentBy(sent_by, () => tellOf(cloud, deed, others));
   }
 }
 

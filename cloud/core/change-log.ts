@@ -16,6 +16,8 @@ export interface RowChange {
   by?: string | null;
   /** Who had made what it came with, by the word of a device. */
   workerId?: string | null;
+  /** Whose session has brought it. */
+  sentBy?: string | null;
 }
 
 export interface LoggedChange extends RowChange {

@@ -24,6 +24,8 @@ export interface Replaced {
   won: Record<string, Stored>;
   loser: string | null;
   winner: string | null;
+  /** Whose session has brought the change that counts, if it came now. */
+  sentBy?: string | null;
 }
 
 export interface Commit {
@@ -115,7 +117,7 @@ export class Cloud {
   /** What it sets of what people fill in, where that stood otherwise. */
   edited: Pick<Replaced, 'table' | 'field' | 'won'>[] = [];
 
-  #sentBefore: string | null = null;
+  #sentBefore: string | null | undefined;
   /** The last time that was written: a row bears several. */
   #stamp = { ms: 0, iso: toIso(0) };
   readonly #unlogged = new Map<string, RowChange>();
@@ -149,16 +151,16 @@ export class Cloud {
 
   /** Whose session has brought what is told now, or whose had, where it was noted before: several have a space between them. */
   get sentBy(): string | null {
-    return this.#sentBefore ?? this.senderId ?? this.userId;
+    return this.#sentBefore === undefined ? (this.senderId ?? this.userId) : this.#sentBefore;
   }
 
-  /** Tells of what was noted before. */
+  /** Tells of what was noted before, or done at another moment of this request. Null: the cloud has done it alone. */
   tellAsSentBy(senders: string | null, tell: () => void): void {
     this.#sentBefore = senders;
     try {
       tell();
     } finally {
-      this.#sentBefore = null;
+      this.#sentBefore = undefined;
     }
   }
 
@@ -234,7 +236,8 @@ export class Cloud {
     if (!isNew) this.#unlogged.delete(key);
     const before = earlier ? earlier.before : change.before;
     const operation = isNew ? 'create' : change.operation;
-    this.#unlogged.set(key, { ...change, before, by: this.userId, workerId: this.workerId, operation });
+    const { userId: by, workerId, sentBy } = this;
+    this.#unlogged.set(key, { ...change, before, by, workerId, sentBy, operation });
   }
 
   /** What the running request has changed until now, in order. */

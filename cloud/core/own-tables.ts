@@ -249,6 +249,7 @@ export const past_prices = table({
   prices: json,
   until_ms: integer,
   user_id: text.orNull, // who has changed them then
+  sent_by: text.orNull, // whose session has brought that
   is_news: flag.default(0), // nobody has looked yet whether they stood for a short time only
 }).with(index('idx_past_prices_row', 'row_id'), sharedIndex('idx_past_prices_news', 'is_news', 'is_news'));
 
@@ -332,7 +333,7 @@ export const price_corrections = table({
 export const merged_ids = table({ id: key, winner_id: text });
 
 /** Customers who got another phone or name, or became one with others, while nothing stood on their account here. */
-export const other_holders = table({ id: key, user_id: text, at: time, change: text });
+export const other_holders = table({ id: key, user_id: text, sent_by: text.orNull, at: time, change: text });
 
 export const customer_owner_history = table({
   id: key,

@@ -63,6 +63,7 @@ export function notePastPrices(cloud: Cloud, table: TableName, known: object | u
     prices: JSON.stringify(prices ?? null),
     until_ms: cloud.now(),
     user_id: cloud.userId,
+    sent_by: cloud.sentBy,
     is_news: Number(Boolean(prices)),
   };
   cloud.db.put('past_prices', past, undefined);

@@ -157,7 +157,8 @@ function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone }: Customer, 
     line: `${withPhone(name, phone)} was deleted, and is back with ${amount} of store credit`,
   };
   // A sale may bear the name of somebody who has not made it.
-  tellOf(cloud, deed, entry?.by ? undefined : leadersOf(cloud, store_id));
+  const readers = entry?.by ? undefined : leadersOf(cloud, store_id);
+  cloud.tellAsSentBy(entry?.sentBy ?? null, () => tellOf(cloud, deed, readers));
 }
 
 /**

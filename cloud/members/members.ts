@@ -1,5 +1,5 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { personName } from '#lib/trade/people/person-name.ts';
+import { personName, personNameSql } from '#lib/trade/people/person-name.ts';
 import { countsAs, GIVEN_JOBS, JOBS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { passcodeStatus } from '../auth/passcodes.ts';
@@ -36,6 +36,12 @@ export function senderText(cloud: Cloud, by: string | null, senders: string | nu
   const names = senders && senders !== by ? senders.split(' ').map((id) => displayName(cloud, id)) : [];
   return names.length > 0 ? `, ${names.length > 1 ? 'say' : 'says'} ${names.join(' and ')}` : '';
 }
+
+/** The same in SQL, behind whoever the row says it was `by`. What others have changed of it later is theirs alone. */
+export const senderSql = (rowId: string, by: string): string =>
+  `coalesce((SELECT iif(sent.sent_by <> ${by}, ', says ' || ${personNameSql('sender')}, '')
+     FROM saved_answers sent JOIN users sender ON sender.id = sent.sent_by
+     WHERE sent.row_id = ${rowId} ORDER BY sent.rowid LIMIT 1), '')`;
 
 export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
   return {

@@ -14,7 +14,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { balanceOf } from '../customers/ledger.ts';
 import { isReadAbout, readAboutOf } from '../members/members.ts';
-import { changedBy } from '../sales/lost-money.ts';
+import { changedBy, changesSentBy } from '../sales/lost-money.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
 import { countedUntilMs, isOfCountedDay } from './earlier-work.ts';
 import { gather, type News } from './gathered.ts';
@@ -57,7 +57,7 @@ export const cashNewsOf = (cloud: Cloud, saleId: string): string[] =>
     .filter((news) => countedSaleId(news) === saleId)
     .map(({ id }) => id.slice(0, -saleId.length - 1));
 
-type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at'> & { amount: number; by: string | null };
+type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at' | 'sent_by'> & { amount: number; by: string | null };
 
 /** A figure that goes back to what it was is no news. */
 function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
@@ -90,11 +90,11 @@ export function noteEarlierMoney(cloud: Cloud): void {
     const { sale_id, store_id, at } = row;
     const record_id = figureId(store, at, place, sale_id);
     const amount = sign * row.cents + (figures.get(record_id)?.amount ?? 0);
-    const changer = changedBy(cloud, sale_id);
+    const [changer, sent_by] = [changedBy(cloud, sale_id), changesSentBy(cloud, sale_id)];
     const by = db.earlierMoney.get(sale_id)?.length
       ? changer
       : readAboutOf(cloud, store_id, changer, takerOf(cloud, row));
-    figures.set(record_id, { kind: 'earlier_cash', record_id, store_id, at, amount, by });
+    figures.set(record_id, { kind: 'earlier_cash', record_id, store_id, at, amount, by, sent_by });
   };
   for (const row of db.all<BookedMovement>(
     MOVED,

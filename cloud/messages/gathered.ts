@@ -39,7 +39,9 @@ export function gather(cloud: Cloud, news: Noted, waitMs?: number): void {
   const by = known && isReadAbout(cloud, known.store_id, known.user_id) ? pick(known, ['user_id', 'about']) : {};
   const who = { user_id: news.user_id ?? '', about: news.about ?? '', ...by };
   // What concerns nobody was found by the cloud alone.
-  const sent_by = news.user_id ? joinSenders(known?.sent_by, news.sent_by ?? cloud.sentBy) : null;
+  const sent_by = news.user_id
+    ? joinSenders(known?.sent_by, news.sent_by === undefined ? cloud.sentBy : news.sent_by)
+    : null;
   const said = { at: cloud.nowIso(), amount: null, words: null, ...news, ...who, sent_by };
   save(cloud, 'gathered_news', { ...said, id, due_at: known && known.due_at < dueAt ? known.due_at : dueAt });
 }

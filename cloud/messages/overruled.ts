@@ -14,7 +14,7 @@ import type { Stored } from '../core/database.ts';
 import { editedFields, pairOf, withLoaded } from '../core/field-changes.ts';
 import { type TableName, tableOf } from '../core/tables.ts';
 import { activeMemberships, currentOutletId, membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, senderText } from '../members/members.ts';
 import { sendMessage } from './send.ts';
 
 interface Overruled {
@@ -111,7 +111,11 @@ function recordName(cloud: Cloud, { table, won }: Replaced): string {
   return firstText(RECORD_NAMES[table]?.(cloud, won), won.name, won.display_name, product) ?? 'Something';
 }
 
-function sentenceOf(cloud: Cloud, storeId: string, { table, field, lost, won, winner }: Replaced): string {
+function sentenceOf(
+  cloud: Cloud,
+  storeId: string,
+  { table, field, lost, won, winner, sentBy = null }: Replaced,
+): string {
   const textOf = (name: string, row: StoredRow) => valueText(cloud, storeId, { table, field: name, row });
   // Whoever removed it reads what stands there now.
   const kept = field === 'deleted_at' ? editedFields(table).find((name) => textOf(name, won)) : field;
@@ -124,7 +128,7 @@ function sentenceOf(cloud: Cloud, storeId: string, { table, field, lost, won, wi
   const changed = lost.deleted_at ? 'kept it' : 'changed it';
   const they = theirs ? `${set} to ${theirs}` : changed;
   const told = won.deleted_at ? 'has removed it' : `${they} after that`;
-  return `You ${you}. ${displayName(cloud, winner)} ${told}, and this is what counts.`;
+  return `You ${you}. ${displayName(cloud, winner)} ${told}${senderText(cloud, winner, sentBy)}, and this is what counts.`;
 }
 
 /** Whoever loses several fields to one person at once reads it in one message. */

@@ -9,7 +9,7 @@ import { requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { atOutlet } from '../members/entries.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, senderSql } from '../members/members.ts';
 import { sentBackCents } from '../sales/provider-refunds.ts';
 import { issueCalls } from './calls.ts';
 
@@ -26,7 +26,7 @@ const OF_SALE = 'sale:';
 
 const UNKNOWN_DEBTORS = `SELECT '${OF_SALE}' || debt.id AS id, 'unknown_customer' AS kind, debt.id AS sale_id, NULL AS payment_ref,
     sale.total_cents AS amount_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, debt.created_at,
-    NULL AS customer_name, ${rungUpBySql('sale')} AS cashier_id
+    NULL AS customer_name, ${rungUpBySql('sale')} AS cashier_id, ${senderSql('sale.id', rungUpBySql('sale'))} AS sender
   FROM unknown_debtors debt JOIN sales sale ON sale.id = debt.id
     LEFT JOIN issue_resolutions closed ON closed.id = '${OF_SALE}' || debt.id
   WHERE debt.store_id = ? AND state = ? ORDER BY debt.created_at DESC LIMIT 100`;
@@ -34,10 +34,10 @@ const UNKNOWN_DEBTORS = `SELECT '${OF_SALE}' || debt.id AS id, 'unknown_customer
 /** Their customer may never have been there. */
 const unknownDebtors = (cloud: Cloud, storeId: string, state: string): JsonRecord[] =>
   cloud.db
-    .all<JsonRecord & { cashier_id: string | null }>(UNKNOWN_DEBTORS, storeId, state)
-    .map(({ cashier_id, ...issue }) => ({
+    .all<JsonRecord & { cashier_id: string | null; sender: string }>(UNKNOWN_DEBTORS, storeId, state)
+    .map(({ cashier_id, sender, ...issue }) => ({
       ...issue,
-      summary: `${displayName(cloud, cashier_id)} sold this on the account of a customer who never arrived. It counts as cash.`,
+      summary: `${displayName(cloud, cashier_id)} sold this on the account of a customer who never arrived${sender}. It counts as cash.`,
     }));
 
 export const issueRoutes = described(issueCalls, {

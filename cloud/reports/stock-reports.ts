@@ -7,6 +7,7 @@ import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/s
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
+import { senderSql } from '../members/members.ts';
 import { ARRIVED_BY, isFor, leftForIsolationSql, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
@@ -163,7 +164,7 @@ const movementsOf = (
       `SELECT min(m.id) AS movement_id, min(${time}) AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
          coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location,
-         (SELECT ${personNameSql('u')} FROM users u WHERE u.id = m.adjusted_by) AS staff_name,
+         (SELECT ${personNameSql('u')} FROM users u WHERE u.id = m.adjusted_by) || ${senderSql('m.id', 'm.adjusted_by')} AS staff_name,
          m.reason, sum(${change}) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(${change}) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id

@@ -10,7 +10,7 @@ import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
-import { displayName, isReadAbout, readAboutOf } from '../members/members.ts';
+import { displayName, isReadAbout, joinSenders, readAboutOf } from '../members/members.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROUNDING_CENTS } from './lines.ts';
@@ -73,18 +73,26 @@ export function lostMoney(cloud: Cloud): { saleId: string; cents: number }[] {
     });
 }
 
+/** Of the sale, and of what hangs on it. */
+const changesOf = (cloud: Cloud, saleId: string): Cloud['changes'] =>
+  cloud.changes.filter(({ row }) => [row.id, row.transaction_id, row.sale_id, row.payment_ref].includes(saleId));
+
+/** Who has sent these. What was due is sent by nobody, whoever's request it came up with. */
+export function changesSentBy(cloud: Cloud, saleId: string): string | null {
+  const changes = changesOf(cloud, saleId);
+  return changes.length > 0 ? joinSenders(...changes.map(({ sentBy }) => sentBy)) : cloud.sentBy;
+}
+
 /**
  * Who has changed the sale, or what hangs on it: of several people, one whom somebody reads about. What was due, and done by
  * nobody, is its seller's.
  */
 export function changedBy(cloud: Cloud, saleId: string): string | null {
-  const names = ({ row }: { row: JsonRecord }) =>
-    [row.id, row.transaction_id, row.sale_id, row.payment_ref].includes(saleId);
   const { store_id = '', cashier_id = null } = cloud.db.get('transactions', saleId) ?? {};
   const people = new Set(
-    cloud.changes
-      .filter(names)
-      .map(({ by = null, workerId = null }) => readAboutOf(cloud, store_id, by ?? cashier_id, workerId ?? cashier_id)),
+    changesOf(cloud, saleId).map(({ by = null, workerId = null }) =>
+      readAboutOf(cloud, store_id, by ?? cashier_id, workerId ?? cashier_id),
+    ),
   );
   if (people.size < 2) return [...people, cloud.userId ?? cashier_id][0] ?? null;
   return [...people].find((by) => isReadAbout(cloud, store_id, by)) ?? null;
@@ -122,5 +130,8 @@ export function tellOfLost(cloud: Cloud, lost: Lost, readers?: Row<'store_member
 }
 
 export function tellOfLostMoney(cloud: Cloud): void {
-  for (const lost of lostMoney(cloud)) tellOfLost(cloud, { ...lost, by: changedBy(cloud, lost.saleId) });
+  for (const lost of lostMoney(cloud)) {
+    const by = changedBy(cloud, lost.saleId);
+    cloud.tellAsSentBy(changesSentBy(cloud, lost.saleId), () => tellOfLost(cloud, { ...lost, by }));
+  }
 }

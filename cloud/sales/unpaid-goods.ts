@@ -19,7 +19,7 @@ import { type Gathered, gather } from '../messages/gathered.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { costliestOf, linesOf, ROUNDING_CENTS } from './lines.ts';
-import { changedBy } from './lost-money.ts';
+import { changedBy, changesSentBy } from './lost-money.ts';
 import { isReturn, returnsOf } from './returns.ts';
 
 /** By then its customer has come, or it counts as cash. */
@@ -79,7 +79,14 @@ export function noteUnpaidGoods(cloud: Cloud): void {
     const sale = cloud.db.get('transactions', id);
     if (!sale) continue;
     const { store_id, created_at: at } = sale;
-    const news = { kind: 'unpaid_goods', record_id: id, store_id, user_id: changedBy(cloud, id), at };
+    const news = {
+      kind: 'unpaid_goods',
+      record_id: id,
+      store_id,
+      user_id: changedBy(cloud, id),
+      at,
+      sent_by: changesSentBy(cloud, id),
+    };
     gather(cloud, news, SETTLED_WITHIN_MS);
   }
 }

@@ -78,7 +78,13 @@ function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: st
 
 /** A till without a network may still have their debt. */
 function noteOtherHolder({ cloud, actor }: AuthoredOperation, { id, name }: Row<'customers'>, now: string): void {
-  save(cloud, 'other_holders', { id, user_id: actor.userId, at: cloud.nowIso(), change: `${name}, now ${now}` });
+  save(cloud, 'other_holders', {
+    id,
+    user_id: actor.userId,
+    sent_by: cloud.sentBy,
+    at: cloud.nowIso(),
+    change: `${name}, now ${now}`,
+  });
 }
 
 /** Call with an entry of an account, and whose it was as its till had it, which may not have heard of the change. */
@@ -94,7 +100,8 @@ export function tellOfLateEntry(
   const hasHeard = heardSinceMs(cloud, actor.store.id) >= Date.parse(other.at);
   if (!isGone && hasHeard && created_at >= other.at) return;
   const amount = formatCurrency(Math.abs(amount_cents), actor.store.currency_code);
-  tellAsChanged(authored, other.user_id, `${amount} ${amount_cents < 0 ? 'paid' : 'owed'} by ${other.change}`);
+  const line = `${amount} ${amount_cents < 0 ? 'paid' : 'owed'} by ${other.change}`;
+  cloud.tellAsSentBy(other.sent_by, () => tellAsChanged(authored, other.user_id, line));
 }
 
 /** Call with what comes of it that two customers are one. */

@@ -258,11 +258,14 @@ export function withoutLostFields(authored: AuthoredOperation, clashes: Clash[])
 }
 
 /** Each clash has lost somebody a value: the sender, or whoever set the one that stood. */
-function replacedBy({ worker }: AuthoredOperation, { table, row, field, sent, change, isSentLater }: Clash): Replaced {
+function replacedBy(
+  { cloud, worker }: AuthoredOperation,
+  { table, row, field, sent, change, isSentLater }: Clash,
+): Replaced {
   const sentRow = { ...row, [field]: sent };
   const [theirs, senders] = [change.user_id, worker.userId];
   return isSentLater
-    ? { table, field, lost: row, won: sentRow, loser: theirs, winner: senders }
+    ? { table, field, lost: row, won: sentRow, loser: theirs, winner: senders, sentBy: cloud.sentBy }
     : { table, field, lost: sentRow, won: row, loser: senders, winner: theirs };
 }
 

@@ -32,7 +32,7 @@ import {
   noteGivenBeyond,
   saveLedgerRow,
 } from '../../customers/ledger.ts';
-import { displayName } from '../../members/members.ts';
+import { displayName, senderText } from '../../members/members.ts';
 import { isJustHeard, noteEarlierDebt } from '../../messages/earlier-figures.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
@@ -84,14 +84,16 @@ function tellOfOtherEnd(authored: AuthoredOperation, known: LedgerRow, ends: { k
   const { cloud, actor, worker } = authored;
   const steps = asRecords(asRecord(known.cheque_details).status_history);
   const earlier = firstText(steps.findLast((step) => statusWord(step.status) === ends.known)?.by_user_id);
-  const [loser, winner] = ends.sent === 'bounced' ? [earlier, worker.userId] : [worker.userId, earlier];
+  const isNow = ends.sent === 'bounced';
+  const [loser, winner] = isNow ? [earlier, worker.userId] : [worker.userId, earlier];
+  const sender = isNow ? senderText(cloud, winner, cloud.sentBy) : '';
   const customer = cloud.db.get('customers', known.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(Math.abs(known.amount_cents), actor.store.currency_code);
   tellOverruled(cloud, actor.store.id, {
     loser,
     winner,
     subject: `The ${amount} from ${customer} bounced`,
-    body: `You marked it as cleared. ${displayName(cloud, winner)} marked it as bounced, and this is what counts. The customer still owes it.`,
+    body: `You marked it as cleared. ${displayName(cloud, winner)} marked it as bounced${sender}, and this is what counts. The customer still owes it.`,
   });
 }
 

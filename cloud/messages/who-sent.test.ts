@@ -1,0 +1,112 @@
+// Whatever is said of a colleague, in a message or a report, names whoever has sent it.
+
+import { describe, expect, test } from 'vitest';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, cashier, cloud, edit, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
+import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { AKUA, ledgerRow, movement, ofSale, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
+
+const ofOwner = async (about: string) => (await readBy(await cloud.signIn('abena'), about)).join();
+
+describe.each([
+  ['themselves', false],
+  ['a colleague, with the proof that they have left on the till of both', true],
+])('what somebody has done is sent by %s', (_, isByOther) => {
+  const sender = isByOther ? 'Akosua Mensah' : undefined;
+
+  /** For who has worked on the cashier's till. */
+  async function sendAs(person: 'kwabena' | 'yaw') {
+    const till = await cloud.signIn(person, 'adum', cashier.deviceId);
+    const { outbox_author_token } = await till.succeed('POST', '/sync/schema-handshake', {});
+    await till.pull();
+    return async (made: string, ...rows: PushedOperation[]) => {
+      const sent = rows.map((row) => ({ ...row, queued_at: made, client_timestamp: made, outbox_author_token }));
+      const by = await cloud.signIn(isByOther ? 'akosua' : person, 'adum', cashier.deviceId);
+      expect((await by.push(...sent)).map(({ success }) => success)).not.toContain(false);
+    };
+  }
+
+  test('goods that a count had missed were sold before it', async () => {
+    const send = await sendAs('yaw');
+    await pass(20);
+    const before = ago(0.5);
+    const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
+    await manager.push(movement(-50, { adjustment_type: 'recount', reference_type: 'count', metadata }));
+    await pass(2);
+    const sold = { cashier_id: rep.userId, created_at: before };
+    await send(before, sale('sold', 50, sold), ofSale('sold', -50, { timestamp: before }));
+    await pass(48);
+    await manager.push();
+    const told = await ofOwner('explained_losses');
+    expect([told.match(/Yaw Darko: 50 × /)?.length, told.match(/(?<=, says ).*/)?.[0]]).toEqual([1, sender]);
+  });
+
+  test('a price was low for an hour', async () => {
+    const send = await sendAs('kwabena');
+    await send(ago(0), operation('products', { id: RICE, price_cents: 100 }, 'update'));
+    await pass(1);
+    await edit(manager, 'products', RICE, { price_cents: 3200 });
+    const told = await ofOwner('short_prices');
+    expect([told.match(/^Kwabena /)?.length, told.match(/(?<=, says ).*/)?.[0]]).toEqual([1, sender]);
+  });
+
+  test("a customer has another number, whose debt comes only later, by somebody else's till", async () => {
+    const send = await sendAs('yaw');
+    await manager.push(operation('customers', { id: 'ama', name: 'Ama', phone: '0244000771' }));
+    const [before, ama] = [ago(0), { customer_id: 'ama' }];
+    await pass(1);
+    await send(ago(0), operation('customers', { id: 'ama', phone: '0244000772', base_version: 1 }, 'update'));
+    await pass(1);
+    const sold = { ...ama, created_at: before };
+    await manager.push(saleOnAccount('sold', 5, sold), ledgerRow('debit', 16_000, { ...sold, transaction_id: 'sold' }));
+    const told = await ofOwner('other_phone');
+    expect([told.match(/₵160.00 owed by Ama/)?.length, told.match(/(?<=, says ).*/)?.[0]]).toEqual([1, sender]);
+  });
+
+  test('goods are written off', async () => {
+    const send = await sendAs('kwabena');
+    await send(ago(0), movement(-5, { adjustment_type: 'damage' }));
+    const report = `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?from=2020-01-01&to=2099-01-01`;
+    const { rows } = await (await cloud.signIn('abena')).succeed('GET', report);
+    const name = ['Kwabena Owusu', ...(sender ? [`says ${sender}`] : [])].join(', ');
+    expect(rows.map(({ staff_name }: JsonRecord) => staff_name)).toContain(name);
+  });
+});
+
+test.each<[string, (by: TestTill) => PushedOperation]>([
+  ['sale', ({ userId: cashier_id }) => sale('own', 5, { cashier_id, created_at: ago(0), metadata: { cashier_id } })],
+  ['visit', ({ userId }) => visit('own', { agent_user_id: userId, ended_at: ago(0), status: 'ended' })],
+  [
+    'working day',
+    ({ userId }) => operation('agent_duty_sessions', { id: 'own', agent_user_id: userId, checkin_at: ago(2) }),
+  ],
+  [
+    'customer',
+    ({ userId }) => operation('customers', { id: 'own', name: 'Ama', phone: '0244000771', created_by: userId }),
+  ],
+  [
+    'payment',
+    ({ userId }) =>
+      ledgerRow('payment', -500, {
+        ...AKUA,
+        id: 'own',
+        recorded_by: userId,
+        tender: userId === rep.userId ? 'card' : 'cash',
+      }),
+  ],
+])('who claims a %s that a colleague has sent a day before is named, and that one not accused', async (_, rowBy) => {
+  await manager.push(rowBy(manager));
+  const claimed = rowBy(rep);
+  await pass(24);
+  await rep.push(claimed);
+  const told = (await messages(await cloud.signIn('abena'))).filter(({ type }) => type === 'taken_orders');
+  expect(told.map(({ subject, body }) => [subject, String(body).split('\n').at(-1)])).toEqual([
+    [
+      expect.stringMatching(/^Two people /),
+      expect.stringMatching(
+        / by Kwabena Owusu, and otherwise by Yaw Darko from a device on which the first has never worked$/,
+      ),
+    ],
+  ]);
+});
