@@ -88,6 +88,12 @@ export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): voi
   }
 }
 
+/** Devices choose all three ids. `cause`: what has explained what the count had missed. */
+const explainedId = ({ product_id, reference_id }: JsonRecord, cause: unknown): string =>
+  JSON.stringify([product_id, reference_id, cause]);
+
+const explainedProductId = (recordId: string): string => String([parseJson(recordId)].flat()[0]);
+
 /** Most count again for less. */
 const WORTH_A_WORD_CENTS = 100_00;
 
@@ -96,16 +102,14 @@ const WORTH_A_WORD_CENTS = 100_00;
  * knows of the loss alone. `about`: who that was.
  */
 export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: Gathered): void {
-  const lines = [...Map.groupBy(news, ({ record_id }) => String([parseJson(record_id)].flat()[0]))].flatMap(
-    ([id, explained]) => {
-      const product = cloud.db.get('products', id);
-      const quantity = sumBy(explained, ({ amount }) => Math.max(0, amount ?? 0));
-      const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
-      return product && quantity > TOLERANCE
-        ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }]
-        : [];
-    },
-  );
+  const lines = [...Map.groupBy(news, ({ record_id }) => explainedProductId(record_id))].flatMap(([id, explained]) => {
+    const product = cloud.db.get('products', id);
+    const quantity = sumBy(explained, ({ amount }) => Math.max(0, amount ?? 0));
+    const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
+    return product && quantity > TOLERANCE
+      ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }]
+      : [];
+  });
   if (sumBy(lines, ({ cents }) => cents) < WORTH_A_WORD_CENTS) {
     // Bit by bit it may still come to more.
     for (const { kind, record_id, at, amount } of news)
@@ -153,10 +157,7 @@ function noteExplained(
   }
   for (const [causeId, { amount, by }] of explained) {
     if (Math.abs(amount) <= TOLERANCE) continue;
-    const [store_id, record_id] = [
-      String(count.store_id),
-      JSON.stringify([count.product_id, count.reference_id, causeId]),
-    ];
+    const [store_id, record_id] = [String(count.store_id), explainedId(count, causeId)];
     gather(cloud, {
       kind: 'explained_losses',
       record_id,
@@ -239,7 +240,7 @@ function notePutBackMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
       .where('inventory_adjustments', { reference_id, product_id })
       .findLast((each) => each.adjusted_by);
     const user_id = most.adjusted_by ?? told?.adjusted_by ?? null;
-    const record_id = [product_id, row.reference_id, reference_id ?? most.id].join(':');
+    const record_id = explainedId(row, reference_id ?? most.id);
     const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id, amount };
     if (user_id !== row.adjusted_by)
       gather(cloud, { ...news, about: firstText(row.adjusted_by), at: String(row.created_at) });
