@@ -22,6 +22,7 @@ import {
   visit,
 } from '#tests/adum.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type TestTill } from '#tests/cloud.ts';
+import { isolationId } from '../stock/locations.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -74,6 +75,17 @@ test('what comes in several uploads is read day by day', async () => {
     await cashier.push(sale(id, 1, { created_at: ago(24 * days) }));
   const [told] = await messages();
   expect(String(told?.body).match(/#\w+/g)).toEqual(['#FIRST', '#SECOND', '#THIRD']);
+});
+
+test('torn goods are read about as they go from the floor to isolation', async () => {
+  await manager.pull();
+  const torn = { adjustment_type: 'damage', timestamp: ago(48) };
+  await manager.push(movement(-2, torn), movement(2, { ...torn, location_id: isolationId(manager.storeId) }));
+  const owner = await cloud.signIn('abena');
+  expect((await readBy(owner)).join().split(': ').slice(-2)).toEqual([
+    '−2 × Perfumed rice 1 kg; change of the stock',
+    '+2 × Perfumed rice 1 kg at Isolation Depot',
+  ]);
 });
 
 test('who dates cash back to a day that is counted is read of, and a till that was offline for days is not', async () => {

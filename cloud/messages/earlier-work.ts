@@ -117,14 +117,18 @@ export function tellOfWorkByDay(cloud: Cloud, { store, by, news }: Gathered): vo
   }
 }
 
-export const stockText = (name: string, change: number): string =>
-  `change of the stock: ${changeText(change)} × ${name}`;
+/** Torn goods leave the floor and come to isolation: without the place the second would seem to take back the first. */
+export function stockText(cloud: Cloud, name: string, change: number, placeId?: string | null): string {
+  const place = cloud.db.get('inventory_locations', placeId);
+  const where = place && place.location_type !== 'floor' ? ` at ${place.name}` : '';
+  return `change of the stock: ${changeText(change)} × ${name}${where}`;
+}
 
 /** `difference`: how much more the place holds by it. Most lines of a long count find what was on record. */
 export function tellOfEarlierStock(
   cloud: Cloud,
   actor: Actor,
-  { product_id, quantity_change, created_at }: Row<'inventory_adjustments'>,
+  { product_id, location_id, quantity_change, created_at }: Row<'inventory_adjustments'>,
   difference: number,
 ): void {
   if (quantity_change === 0 && difference === 0) return;
@@ -132,6 +136,6 @@ export function tellOfEarlierStock(
   const name = cloud.db.get('products', product_id)?.name ?? 'a product that is not here yet';
   tellOfEarlierWork(cloud, actor, {
     time: created_at,
-    inWords: () => stockText(name, quantity_change || difference),
+    inWords: () => stockText(cloud, name, quantity_change || difference, location_id),
   });
 }

@@ -117,7 +117,7 @@ function goodsText({ cloud, payload, id, found }: AuthoredOperation): string | u
   const text =
     count && change === 0
       ? `count of the stock: ${quantityText(count.quantity)} × ${product.name}`
-      : stockText(product.name, change);
+      : stockText(cloud, product.name, change, moved?.location_id);
   return sale ? `${text}, for order ${saleNumber(cloud, sale.id)}` : text;
 }
 
