@@ -1,6 +1,7 @@
 // Who reads of work that counts on a day which is over.
 
 import { expect, test } from 'vitest';
+import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
@@ -50,6 +51,15 @@ test('whoever runs the outlet reads what is dated back, also from a new device, 
     'sale #BACK, ₵32.00',
   ]);
   expect(await cashier.call('DELETE', `/messages/${told?.id}`)).toMatchObject({ status: 403 });
+});
+
+test('goods that are taken off the record on a day long ago are read about, also behind others of that day', async () => {
+  const timestamp = ago(156 * 24);
+  const changes = [1, -1, 1, -1, 1, -40].map((change) => movement(change, { adjustment_type: 'damage', timestamp }));
+  await (await signInKeeper()).push(...changes);
+  const cents = (await cloud.row('products', RICE)).cost_cents * 40;
+  const [told] = await readBy(manager, 'earlier_day');
+  expect(told).toContain(`; and 1 more, with lost goods that had cost ${formatCurrency(cents, 'GHS')}`);
 });
 
 test('a till whose uploads had failed for weeks is read about in a line for each day', async () => {

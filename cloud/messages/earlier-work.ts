@@ -3,8 +3,11 @@
 import { businessDateInTimezone, firstOfMonth, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { changeText } from '#lib/quantity.ts';
 import { DAY_MS, HOUR_MS, parseTimeMs } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
+import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { sentUntilMs } from '../devices/syncs.ts';
@@ -70,6 +73,8 @@ export interface DatedWork {
   inWords: () => string | null;
   /** It lowers what a Sales Rep is paid by. */
   takesOff?: boolean;
+  /** What the goods had cost that it takes off the record. */
+  lostCents?: number;
 }
 
 const LOWERED_PAY = 'lowered_pay';
@@ -79,7 +84,7 @@ const lowersPay = ({ kind }: Gathered['news'][number]): boolean => kind === LOWE
 export function tellOfEarlierWork(
   cloud: Cloud,
   { store, userId }: Worker,
-  { time, inWords, takesOff = false }: DatedWork,
+  { time, inWords, takesOff = false, lostCents = 0 }: DatedWork,
 ): boolean {
   const isEarlier =
     isOfEarlierDay(cloud, store, time) || (takesOff && time !== null && time < monthBegan(cloud, store));
@@ -88,7 +93,7 @@ export function tellOfEarlierWork(
   const kind = takesOff ? LOWERED_PAY : 'earlier_work';
   const news = { kind, record_id: newSyncUuid(), store_id: store.id, user_id: userId };
   // A till whose uploads had failed for weeks brings all of them at once.
-  if (cloud.isUpload && time) gather(cloud, { ...news, at: time, words: what }, 0);
+  if (cloud.isUpload && time) gather(cloud, { ...news, at: time, words: what, amount: lostCents }, 0);
   else tellOfWork(cloud, { store_id: store.id, by: userId, at: time, line: what });
   return true;
 }
@@ -110,9 +115,12 @@ export function tellOfWorkByDay(cloud: Cloud, { store, by, news }: Gathered): vo
   const store_id = store.id;
   for (const [day, sent] of Map.groupBy(news, ({ at }) => formatStoreDate(at, store.timezone))) {
     const [lowered, others] = [sent.filter(lowersPay), sent.filter((each) => !lowersPay(each))];
+    const unsaid = others.slice(MOST_OF_A_DAY);
     const said = [...lowered, ...others.slice(0, MOST_OF_A_DAY)].map(({ words }) => words);
-    const rest = sent.length > said.length ? `; and ${sent.length - said.length} more` : '';
-    const line = said.join('; ') + rest;
+    const lostCents = Math.round(sumBy(unsaid, ({ amount }) => amount ?? 0));
+    const lost =
+      lostCents > 0 ? `, with lost goods that had cost ${formatCurrency(lostCents, store.currency_code)}` : '';
+    const line = said.join('; ') + (unsaid.length > 0 ? `; and ${unsaid.length} more${lost}` : '');
     tellOfWork(cloud, { store_id, by, ...(sent.length > 1 ? { line: `${day}: ${line}` } : { at: sent[0]?.at, line }) });
   }
 }
@@ -132,10 +140,12 @@ export function tellOfEarlierStock(
   difference: number,
 ): void {
   if (quantity_change === 0 && difference === 0) return;
-  // Also of a product that is still to come.
-  const name = cloud.db.get('products', product_id)?.name ?? 'a product that is not here yet';
+  const change = quantity_change || difference;
+  // It may still be to come.
+  const product = cloud.db.get('products', product_id);
   tellOfEarlierWork(cloud, actor, {
     time: created_at,
-    inWords: () => stockText(cloud, name, quantity_change || difference, location_id),
+    inWords: () => stockText(cloud, product?.name ?? 'a product that is not here yet', change, location_id),
+    lostCents: Math.max(0, -change) * likelyCost(product?.cost_cents, product?.price_cents),
   });
 }
