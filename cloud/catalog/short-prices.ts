@@ -79,7 +79,7 @@ function tellOfChange(cloud: Cloud, past: Past, news: ReadonlySet<string>): void
     };
     const readers = othersInCharge(cloud, store.id, by);
     const others = readers.filter(({ user_id }) => user_id !== past.user_id);
-    cloud.tellAsSentBy(sent_by, () => tellOf(cloud, deed, others));
+    cloud.asSentBy(sent_by, () => tellOf(cloud, deed, others));
   }
 }
 

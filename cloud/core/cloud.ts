@@ -154,11 +154,11 @@ export class Cloud {
     return this.#sentBefore === undefined ? (this.senderId ?? this.userId) : this.#sentBefore;
   }
 
-  /** Tells of what was noted before, or done at another moment of this request. Null: the cloud has done it alone. */
-  tellAsSentBy(senders: string | null, tell: () => void): void {
+  /** For what was noted before, or written by others than those who send it. Null: the cloud has done it alone. */
+  asSentBy<T>(senders: string | null, work: () => T): T {
     this.#sentBefore = senders;
     try {
-      tell();
+      return work();
     } finally {
       this.#sentBefore = undefined;
     }

@@ -158,7 +158,7 @@ function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone }: Customer, 
   };
   // A sale may bear the name of somebody who has not made it.
   const readers = entry?.by ? undefined : leadersOf(cloud, store_id);
-  cloud.tellAsSentBy(entry?.sentBy ?? null, () => tellOf(cloud, deed, readers));
+  cloud.asSentBy(entry?.sentBy ?? null, () => tellOf(cloud, deed, readers));
 }
 
 /**

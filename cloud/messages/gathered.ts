@@ -79,6 +79,6 @@ export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void 
     for (const { id } of news) remove(cloud, 'gathered_news', { id });
     const [{ kind, store_id, user_id: by, about, sent_by }] = news as [News];
     const store = cloud.db.get('stores', store_id);
-    if (store) cloud.tellAsSentBy(sent_by, () => tellers[kind]?.(cloud, { store, by, about, news }));
+    if (store) cloud.asSentBy(sent_by, () => tellers[kind]?.(cloud, { store, by, about, news }));
   });
 }

@@ -5,7 +5,17 @@ import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, edit, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
-import { AKUA, ledgerRow, movement, ofSale, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
+import {
+  AKUA,
+  LATER,
+  ledgerRow,
+  movement,
+  ofSale,
+  operation,
+  RICE,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
 
 const ofOwner = async (about: string) => (await readBy(await cloud.signIn('abena'), about)).join();
 
@@ -109,4 +119,19 @@ test.each<[string, (by: TestTill) => PushedOperation]>([
       ),
     ],
   ]);
+});
+
+test("who has left goods in a colleague's name in the backup of a till is named, also where that colleague's own session sends them", async () => {
+  const backup = `/stores/${cashier.storeId}/devices/${cashier.deviceId}/pending-upload-backup`;
+  const taken = ofSale('order', -5);
+  await manager.push(sale('order', 5, { ...AKUA, ...LATER }));
+  await cashier.succeed('PUT', backup, { pack: { queue: [taken] } });
+  const next = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  const { pack } = await next.succeed('GET', backup);
+  await next.push(...pack.queue);
+  await pass(80);
+  await manager.push();
+  expect(await ofOwner('taken_for_orders')).toMatch(
+    /^Yaw Darko's phone .* rice 1 kg, say Akosua Mensah and Yaw Darko$/s,
+  );
 });

@@ -8,7 +8,7 @@ import { firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { displayName, memberOfBusiness, othersInCharge, readAboutOf } from '../members/members.ts';
+import { displayName, joinSenders, memberOfBusiness, othersInCharge, readAboutOf } from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
 import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
@@ -241,7 +241,9 @@ function notePutBackMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
       .findLast((each) => each.adjusted_by);
     const user_id = most.adjusted_by ?? told?.adjusted_by ?? null;
     const record_id = explainedId(row, reference_id ?? most.id);
-    const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id, amount };
+    // Their own till has brought it, or a colleague's, and not that of whoever counts.
+    const sent_by = cloud.db.where('saved_answers', { row_id: most.id })[0]?.sent_by ?? null;
+    const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id, amount, sent_by };
     if (user_id !== row.adjusted_by)
       gather(cloud, { ...news, about: firstText(row.adjusted_by), at: String(row.created_at) });
   }
@@ -250,6 +252,10 @@ function notePutBackMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
 /** Call after each request. */
 export function tellOfFoundLosses(cloud: Cloud): void {
   const moved = cloud.changes.filter(({ table }) => table === 'inventory_adjustments');
+  cloud.asSentBy(joinSenders(...moved.map(({ sentBy }) => sentBy)), () => tellOfMoved(cloud, moved));
+}
+
+function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
   const corrected = moved.filter(
     ({ row, before }) => !before && row.reference_type === 'count' && row.reference_id !== row.id,
   );

@@ -132,6 +132,6 @@ export function tellOfLost(cloud: Cloud, lost: Lost, readers?: Row<'store_member
 export function tellOfLostMoney(cloud: Cloud): void {
   for (const lost of lostMoney(cloud)) {
     const by = changedBy(cloud, lost.saleId);
-    cloud.tellAsSentBy(changesSentBy(cloud, lost.saleId), () => tellOfLost(cloud, { ...lost, by }));
+    cloud.asSentBy(changesSentBy(cloud, lost.saleId), () => tellOfLost(cloud, { ...lost, by }));
   }
 }

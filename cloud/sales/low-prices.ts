@@ -124,7 +124,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
       if ((line.public_unit_price_cents ?? 0) < public_unit_price_cents)
         save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
       // Somebody else may have sent it as sold by whoever is said to have agreed.
-      noteApproval(cloud, sale, line, (!againSince && cloud.sentBy) || sale.cashier_id);
+      noteApproval(cloud, sale, line, (!againSince && (cloud.senderId ?? cloud.userId)) || sale.cashier_id);
       continue;
     }
     const noted = againSince ? cloud.db.get('unapproved_prices', line.id) : undefined;

@@ -116,5 +116,5 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id, sent_by }: Row<'a
     at,
     line: `order ${saleNumber(cloud, id)}, ${goods.join(', ')}`,
   };
-  cloud.tellAsSentBy(sent_by, () => tellOf(cloud, deed));
+  cloud.asSentBy(sent_by, () => tellOf(cloud, deed));
 }

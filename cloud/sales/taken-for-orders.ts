@@ -184,7 +184,7 @@ export function tellOfTakenForOrders(cloud: Cloud): void {
     const { sale_id, user_id, taken_at: at, sent_by } = taken;
     const sale = cloud.db.get('sales', sale_id);
     if (sale) tellIfTakenTwice(cloud, sale, at);
-    if (isUnexplained(cloud, taken)) cloud.tellAsSentBy(sent_by, () => tellOfTaken(cloud, taken));
+    if (isUnexplained(cloud, taken)) cloud.asSentBy(sent_by, () => tellOfTaken(cloud, taken));
     else if (sale && isOnItsWay(cloud, sale)) {
       const news = { kind: 'not_handed_over', record_id: sale_id, store_id: sale.store_id, user_id, at, sent_by };
       gather(cloud, news, HANDED_OVER_WITHIN_MS - EXPLAINED_WITHIN_MS);

@@ -101,7 +101,7 @@ export function tellOfLateEntry(
   if (!isGone && hasHeard && created_at >= other.at) return;
   const amount = formatCurrency(Math.abs(amount_cents), actor.store.currency_code);
   const line = `${amount} ${amount_cents < 0 ? 'paid' : 'owed'} by ${other.change}`;
-  cloud.tellAsSentBy(other.sent_by, () => tellAsChanged(authored, other.user_id, line));
+  cloud.asSentBy(other.sent_by, () => tellAsChanged(authored, other.user_id, line));
 }
 
 /** Call with what comes of it that two customers are one. */

@@ -10,6 +10,7 @@ import { isTableName } from '../../core/tables.ts';
 import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits.ts';
 import { bringBackVisits } from '../../field/visits.ts';
 import { type Actor, can } from '../../members/access.ts';
+import { joinSenders } from '../../members/members.ts';
 import { tellOfWorkAfterwards } from '../../messages/earlier-pay.ts';
 import { isReturn } from '../../sales/returns.ts';
 import { noteLatePacker } from '../../sales/taken-for-orders.ts';
@@ -55,7 +56,7 @@ import * as sales from './sales.ts';
 import { datedAhead, findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
+import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork, writerOf } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -323,7 +324,9 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const ahead = isOwnTry ? undefined : findSentAhead(authored, requestHash(operation));
   cloud.toldOf.clear();
   cloud.edited = [];
-  const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
+  const senders = joinSenders(writerOf(authored, caller).userId, caller.userId);
+  const done = cloud.asSentBy(senders, () => applyAsMade(prepared));
+  const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...done };
   for (const row of rowsOf(authored)) bringBackVisits(cloud, row);
   noteNewestEdit(authored, caller.userId);
   if (ahead) tellOfSentAhead(authored, ahead);

@@ -255,7 +255,11 @@ function tellOfLesserFirst(
   const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);
   if (!isSale || cents <= ROUNDING_CENTS) return;
   const by = uploadsOf(cloud, 'transactions', known.id)[0]?.sent_by ?? known.cashier_id;
-  tellOfLost(cloud, { saleId: known.id, cents, by, saidBy: cloud.sentBy }, leadersOf(cloud, known.store_id));
+  tellOfLost(
+    cloud,
+    { saleId: known.id, cents, by, saidBy: cloud.senderId ?? cloud.userId },
+    leadersOf(cloud, known.store_id),
+  );
 }
 
 function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {

@@ -379,7 +379,7 @@ export function tellNamed(authored: AuthoredOperation, visitId: string | null, .
  * A shared till keeps what its sender may not do for whoever it names, and sends it once they have signed in. A colleague could
  * have written it there, in a backup of the till.
  */
-function writerOf({ cloud, actor, authorToken, id }: AuthoredOperation, caller: Actor): Actor {
+export function writerOf({ cloud, actor, authorToken, id }: AuthoredOperation, caller: Actor): Actor {
   const isUnproven = actor.userId === caller.userId && !authorToken;
   const userId = isUnproven ? cloud.db.get('unproven_rows', id)?.user_id : null;
   return userId ? { ...caller, userId } : caller;
@@ -412,7 +412,7 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   // No message reaches somebody who has left.
   if (seller.status !== 'active') {
     // It may have waited here since a colleague wrote it.
-    cloud.tellAsSentBy(joinSenders(actor.userId, cloud.sentBy), () => tellAsLate(authored, sellerId, work));
+    cloud.asSentBy(joinSenders(actor.userId, cloud.sentBy), () => tellAsLate(authored, sellerId, work));
     return;
   }
   const deed = {
