@@ -59,7 +59,7 @@ test('goods that are taken off the record on a day long ago are read about, also
   await (await signInKeeper()).push(...changes);
   const cents = (await cloud.row('products', RICE)).cost_cents * 40;
   const [told] = await readBy(manager, 'earlier_day');
-  expect(told).toContain(`; and 1 more, with lost goods that had cost ${formatCurrency(cents, 'GHS')}`);
+  expect(told).toContain(`; and 1 more, by which goods that had cost ${formatCurrency(cents, 'GHS')} left`);
 });
 
 test('a till whose uploads had failed for weeks is read about in a line for each day', async () => {

@@ -73,8 +73,8 @@ export interface DatedWork {
   inWords: () => string | null;
   /** It lowers what a Sales Rep is paid by. */
   takesOff?: boolean;
-  /** What the goods had cost that it takes off the record. */
-  lostCents?: number;
+  /** What the goods had cost that it takes from their place. */
+  leftCents?: number;
 }
 
 const LOWERED_PAY = 'lowered_pay';
@@ -84,7 +84,7 @@ const lowersPay = ({ kind }: Gathered['news'][number]): boolean => kind === LOWE
 export function tellOfEarlierWork(
   cloud: Cloud,
   { store, userId }: Worker,
-  { time, inWords, takesOff = false, lostCents = 0 }: DatedWork,
+  { time, inWords, takesOff = false, leftCents = 0 }: DatedWork,
 ): boolean {
   const isEarlier =
     isOfEarlierDay(cloud, store, time) || (takesOff && time !== null && time < monthBegan(cloud, store));
@@ -93,7 +93,7 @@ export function tellOfEarlierWork(
   const kind = takesOff ? LOWERED_PAY : 'earlier_work';
   const news = { kind, record_id: newSyncUuid(), store_id: store.id, user_id: userId };
   // A till whose uploads had failed for weeks brings all of them at once.
-  if (cloud.isUpload && time) gather(cloud, { ...news, at: time, words: what, amount: lostCents }, 0);
+  if (cloud.isUpload && time) gather(cloud, { ...news, at: time, words: what, amount: leftCents }, 0);
   else tellOfWork(cloud, { store_id: store.id, by: userId, at: time, line: what });
   return true;
 }
@@ -117,10 +117,9 @@ export function tellOfWorkByDay(cloud: Cloud, { store, by, news }: Gathered): vo
     const [lowered, others] = [sent.filter(lowersPay), sent.filter((each) => !lowersPay(each))];
     const unsaid = others.slice(MOST_OF_A_DAY);
     const said = [...lowered, ...others.slice(0, MOST_OF_A_DAY)].map(({ words }) => words);
-    const lostCents = Math.round(sumBy(unsaid, ({ amount }) => amount ?? 0));
-    const lost =
-      lostCents > 0 ? `, with lost goods that had cost ${formatCurrency(lostCents, store.currency_code)}` : '';
-    const line = said.join('; ') + (unsaid.length > 0 ? `; and ${unsaid.length} more${lost}` : '');
+    const cents = Math.round(sumBy(unsaid, ({ amount }) => amount ?? 0));
+    const left = cents > 0 ? `, by which goods that had cost ${formatCurrency(cents, store.currency_code)} left` : '';
+    const line = said.join('; ') + (unsaid.length > 0 ? `; and ${unsaid.length} more${left}` : '');
     tellOfWork(cloud, { store_id, by, ...(sent.length > 1 ? { line: `${day}: ${line}` } : { at: sent[0]?.at, line }) });
   }
 }
@@ -146,6 +145,6 @@ export function tellOfEarlierStock(
   tellOfEarlierWork(cloud, actor, {
     time: created_at,
     inWords: () => stockText(cloud, product?.name ?? 'a product that is not here yet', change, location_id),
-    lostCents: Math.max(0, -change) * likelyCost(product?.cost_cents, product?.price_cents),
+    leftCents: Math.max(0, -change) * likelyCost(product?.cost_cents, product?.price_cents),
   });
 }
