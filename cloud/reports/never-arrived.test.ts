@@ -732,6 +732,19 @@ test('the report of losses opens, though somebody has set goods aside in thousan
   expect(await lost()).toBe(1);
 });
 
+test('what somebody has set aside on one day in many parts is one loss, once it has lain there for weeks', async () => {
+  const aside = {
+    reason: 'Isolated from floor (damage)',
+    location_id: isolationId(manager.storeId),
+    timestamp: ago(0),
+  };
+  const bag = () => movement(1, { ...aside, adjustment_type: 'received' });
+  await (await signInKeeper()).push(...Array.from({ length: 500 }, bag));
+  await manager.push(bag());
+  await pass(36 * 24);
+  expect((await losses()).map(({ quantity }) => quantity).sort()).toEqual([1, 500]);
+});
+
 /** Each minute goods go to the warehouse or back, and one of two people counts the floor. */
 const TO_AND_FRO = `INSERT INTO inventory_adjustments
     (id, product_id, store_id, location_id, adjustment_type, reference_type, reference_id, quantity_change, adjusted_by, created_at)

@@ -281,12 +281,12 @@ function leftAsideOf(movements: Movement[], now: number): Missing[] {
     if (!last || still - before <= TOLERANCE) continue;
     const ofDay = came.filter((row) => dayOf(row.at) === dayOf(last.at));
     const lost = { id: last.id, quantity: still - before, at: (first + day) * DAY_MS };
-    missing.push(
-      ...sharedOut(
-        lost,
-        ofDay.map(({ id, quantity_change }) => ({ id, quantity: quantity_change })),
-      ),
-    );
+    // What one person has put there on one day is one loss, however many parts it came in.
+    const byPerson = [...Map.groupBy(ofDay, ({ adjusted_by }) => adjusted_by).values()].flatMap((own) => {
+      const quantity = sumBy(own, ({ quantity_change }) => quantity_change);
+      return own.slice(-1).map(({ id }) => ({ id, quantity }));
+    });
+    missing.push(...sharedOut(lost, byPerson));
   }
   return missing;
 }

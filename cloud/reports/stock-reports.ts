@@ -144,12 +144,17 @@ interface Wanted {
   /** When it counts and for how much, where that is not what the movement says. */
   time?: string;
   change?: string;
+  /** By the ids of their movements, each of which is `missed` beside its `m`. */
   missing?: JsonRecord;
 }
 
+/** Through the list once, however long that is. */
+const MISSED = `(SELECT key, value ->> 'at' AS at, value ->> 'quantity' AS quantity FROM json_each(@missing)) missed
+  CROSS JOIN inventory_adjustments m ON m.id = missed.key`;
+
 const movementsOf = (
   scope: ReportScope,
-  { condition = 'TRUE', time = 'm.created_at', change = 'm.quantity_change', missing = {} }: Wanted,
+  { condition = 'TRUE', time = 'm.created_at', change = 'm.quantity_change', missing }: Wanted,
 ) =>
   newestFirst(
     readOutlets<{
@@ -167,11 +172,11 @@ const movementsOf = (
          (SELECT ${personNameSql('u')} FROM users u WHERE u.id = m.adjusted_by) || ${senderSql('m.id', 'm.adjusted_by')} AS staff_name,
          m.reason, sum(${change}) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(${change}) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
-       FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
+       FROM ${missing ? MISSED : 'inventory_adjustments m'} LEFT JOIN products p ON p.id = m.product_id
        WHERE m.store_id = @store AND ${time} >= ${anHourFrom('@from', '-')} AND ${time} < ${anHourFrom('@to', '+')} AND ${condition}
          AND ${hasDepots(scope) ? 'TRUE' : NOT_OF_DEPOTS}
        GROUP BY ${ONE_CHANGE_SQL} HAVING min(${time}) >= @from AND min(${time}) < @to`,
-      { missing: JSON.stringify(missing) },
+      missing && { missing: JSON.stringify(missing) },
     ),
   ).map((row) => ({
     ...row,
@@ -211,8 +216,6 @@ export const IS_LOSS = isLossSql('TRUE');
 const IN_PERIOD =
   "one.store_id = @store AND one.created_at >= date(@from, '-1 day') AND one.created_at < date(@to, '+2 days')";
 
-const missedSql = (field: string) => `(SELECT value ->> '${field}' FROM json_each(@missing) WHERE key = m.id)`;
-
 /** What was sent off is lost from the day on which that is clear: nobody reads again of the month before. */
 function lossesOf(scope: ReportScope, isAsideOnly = false) {
   const storeIds = scope.outlets.map(({ store }) => store.id);
@@ -220,12 +223,7 @@ function lossesOf(scope: ReportScope, isAsideOnly = false) {
   const changes = [
     ...movementsOf(scope, { condition: isLossSql(IN_PERIOD) }),
     ...movementsOf(scope, { condition: neverArrivedSql(scope.cloud), time: ARRIVED_BY }),
-    ...movementsOf(scope, {
-      condition: 'm.id IN (SELECT key FROM json_each(@missing))',
-      time: missedSql('at'),
-      change: `-${missedSql('quantity')}`,
-      missing: Object.fromEntries(missing),
-    }),
+    ...movementsOf(scope, { time: 'missed.at', change: '-missed.quantity', missing: Object.fromEntries(missing) }),
   ];
   return newestFirst(changes.filter(({ quantity }) => quantity < 0));
 }
