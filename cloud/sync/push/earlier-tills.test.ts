@@ -1,13 +1,20 @@
 // What tills of earlier builds had queued when they came back after two weeks without a network, one operation a line:
 // sales of every kind, orders packed short and paid at the door, voids, returns, an exchange, cheques and store credit; and
-// a visit, a new price, stock that was found and goods that were torn.
+// a visit, a new price, stock that was found and goods that were torn. One till is a cashier's, at which her manager worked too.
 
 import { readFileSync } from 'node:fs';
-import { expect, test } from 'vitest';
-import { DAY_MS } from '#lib/time.ts';
-import { demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { DAY_MS, HOUR_MS, setClock } from '#lib/time.ts';
+import { DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '../../../tests/support/cloud-calls.ts';
 import { operation } from '../../testing/operations.ts';
+
+// All within one month: at its end reports are read and goals run out, which people are told as well.
+beforeEach(() => {
+  const aheadMs = Date.parse('2027-03-02T09:00:00Z') - Date.now();
+  setClock(() => Date.now() + aheadMs);
+});
+afterEach(() => setClock());
 
 const cloud = useTestCloud({ holdsRequests: false });
 const RICE = demoProductId('NP-101');
@@ -111,4 +118,30 @@ test('what a manager changed of the range on a till of build 76ab844c comes in b
   expect(await toldOwner()).not.toContain('short_prices');
   const [{ body }] = await cloud.rows('messages', { type: 'earlier_cash' });
   expect(body).not.toContain('too cheap');
+});
+
+test('what a manager did on the till of a cashier waits there for him, and then all comes in from build 27ede104', async () => {
+  const before = await riceOnFloor();
+  const { deviceId } = await cloud.signIn('kwabena');
+  const signInThere = (person: 'akosua' | 'kwabena') => cloud.signIn(person, 'adum', deviceId);
+  const { outbox_author_token } = await (await signInThere('akosua')).snapshot();
+  await cloud.advanceClock(HOUR_MS);
+  const [[sentAt, recorded] = ['', []]] = requestsOf('27ede104');
+  await cloud.advanceClock(Date.parse(sentAt) - cloud.cloud.now());
+  // He had signed in without a network, so nothing proves what is his.
+  const operations: PushedOperation[] = recorded.map((row) =>
+    row.outbox_author_token ? { ...row, outbox_author_token } : row,
+  );
+  const results = await (await signInThere('akosua')).push(...operations);
+  const waiting = operations.filter((_, index) => !results[index].success);
+  expect(results.filter(({ success, retriable }) => !success && !retriable)).toEqual([]);
+  expect(new Set(waiting.map(({ queued_by_user_id }) => queued_by_user_id))).toEqual(new Set([DEMO_PEOPLE.kwabena.id]));
+  expect((await (await signInThere('kwabena')).push(...waiting)).filter(({ success }) => !success)).toEqual([]);
+
+  // Ten sold and one of them returned, two missing at a count, and one torn.
+  expect(await riceOnFloor()).toBe(before - 12);
+  expect(await cloud.rows('customers', { name: 'Akua Donkor' })).toMatchObject([{ notes: 'Pays on Fridays' }]);
+  expect((await cloud.row('products', demoProductId('NP-124'))).price_cents).toBe(950);
+  await cloud.advanceClock(4 * DAY_MS);
+  expect(await toldOwner()).toEqual(['earlier_cash']);
 });
