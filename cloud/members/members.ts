@@ -31,17 +31,24 @@ export function displayName(cloud: Cloud, userId: string | null): string {
 export const joinSenders = (...senders: (string | null | undefined)[]): string | null =>
   [...new Set(senders.flatMap((ids) => ids?.split(' ') ?? []))].join(' ') || null;
 
+/** All that has come of one record, the first before the others. */
+export const uploadsOf = ({ db }: Cloud, entityType: string, id: string): Row<'saved_answers'>[] =>
+  db.where('saved_answers', { row_id: id }).filter(({ record_id }) => record_id?.split(':')[1] === entityType);
+
 /** Behind what counts as somebody's: the colleagues who have sent it. */
 export function senderText(cloud: Cloud, by: string | null, senders: string | null): string {
   const names = senders && senders !== by ? senders.split(' ').map((id) => displayName(cloud, id)) : [];
   return names.length > 0 ? `, ${names.length > 1 ? 'say' : 'says'} ${names.join(' and ')}` : '';
 }
 
-/** The same in SQL, behind whoever the row says it was `by`. What others have changed of it later is theirs alone. */
-export const senderSql = (rowId: string, by: string): string =>
+/**
+ * The same in SQL, behind whoever the row says it was `by`. What others have changed of it later is theirs alone. Devices choose the
+ * ids of records, so those of two kinds may have the same.
+ */
+export const senderSql = (kind: 'inventory' | 'transactions', rowId: string, by: string): string =>
   `coalesce((SELECT iif(sent.sent_by <> ${by}, ', says ' || ${personNameSql('sender')}, '')
      FROM saved_answers sent JOIN users sender ON sender.id = sent.sent_by
-     WHERE sent.row_id = ${rowId} ORDER BY sent.rowid LIMIT 1), '')`;
+     WHERE sent.row_id = ${rowId} AND instr(sent.record_id, ':${kind}:') = instr(sent.record_id, ':') ORDER BY sent.rowid LIMIT 1), '')`;
 
 export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
   return {

@@ -2,7 +2,20 @@
 
 import { describe, expect, test } from 'vitest';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cashier, cloud, edit, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
+import {
+  ago,
+  cashier,
+  cloud,
+  edit,
+  manager,
+  messages,
+  pass,
+  readBy,
+  rep,
+  signInKeeper,
+  stock,
+  visit,
+} from '#tests/adum.ts';
 import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
@@ -16,6 +29,14 @@ import {
   sale,
   saleOnAccount,
 } from '../testing/operations.ts';
+
+/** Of rice, as the report of losses names them. */
+async function lostBy(): Promise<string[]> {
+  const report = `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?from=2020-01-01&to=2099-01-01`;
+  const { rows } = await (await cloud.signIn('abena')).succeed('GET', report);
+  const { name } = await cloud.row('products', RICE);
+  return rows.flatMap(({ product, staff_name }: JsonRecord) => (product === name ? [staff_name] : []));
+}
 
 const ofOwner = async (about: string) => (await readBy(await cloud.signIn('abena'), about)).join();
 
@@ -77,11 +98,27 @@ describe.each([
   test('goods are written off', async () => {
     const send = await sendAs('kwabena');
     await send(ago(0), movement(-5, { adjustment_type: 'damage' }));
-    const report = `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?from=2020-01-01&to=2099-01-01`;
-    const { rows } = await (await cloud.signIn('abena')).succeed('GET', report);
     const name = ['Kwabena Owusu', ...(sender ? [`says ${sender}`] : [])].join(', ');
-    expect(rows.map(({ staff_name }: JsonRecord) => staff_name)).toContain(name);
+    expect(await lostBy()).toEqual([name]);
   });
+});
+
+test.each([
+  ['an id of its own', undefined],
+  ['the id of a product whose price the manager has set', RICE],
+])('goods that a storekeeper takes off the record are hers alone, under %s', async (_, adjustment_id) => {
+  await edit(manager, 'products', RICE, { price_cents: 3300 });
+  const keeper = await signInKeeper();
+  await keeper.push(movement(-40, { adjustment_type: 'damage', ...(adjustment_id && { adjustment_id }) }));
+  expect(await lostBy()).toEqual(['Esi Quaye']);
+});
+
+test("goods that the manager writes off are his alone, though a storekeeper's upload has named their id", async () => {
+  const keeper = await signInKeeper();
+  const lost = { product_id: RICE, adjustment_type: 'damage', quantity_change: -40, reason: 'damage' };
+  const { adjustment } = await manager.succeed('POST', '/inventory/adjust', lost);
+  await keeper.push(movement(1, { adjustment_id: adjustment.id, adjustment_type: 'received' }));
+  expect(await lostBy()).toEqual(['Kwabena Owusu']);
 });
 
 test.each<[string, (by: TestTill) => PushedOperation]>([

@@ -8,7 +8,14 @@ import { firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { displayName, joinSenders, memberOfBusiness, othersInCharge, readAboutOf } from '../members/members.ts';
+import {
+  displayName,
+  joinSenders,
+  memberOfBusiness,
+  othersInCharge,
+  readAboutOf,
+  uploadsOf,
+} from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
 import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
@@ -242,7 +249,7 @@ function notePutBackMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
     const user_id = most.adjusted_by ?? told?.adjusted_by ?? null;
     const record_id = explainedId(row, reference_id ?? most.id);
     // Their own till has brought it, or a colleague's, and not that of whoever counts.
-    const sent_by = cloud.db.where('saved_answers', { row_id: most.id })[0]?.sent_by ?? null;
+    const sent_by = uploadsOf(cloud, 'inventory', most.id)[0]?.sent_by ?? null;
     const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id, amount, sent_by };
     if (user_id !== row.adjusted_by)
       gather(cloud, { ...news, about: firstText(row.adjusted_by), at: String(row.created_at) });

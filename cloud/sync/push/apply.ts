@@ -336,7 +336,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     id: answerId(operation),
     request_hash: requestHash(operation),
     record_id: recordIdOf(operation, authored.actor.userId),
-    row_id: recordIdIn(operation),
+    // Goods may have moved beside what stands under their id.
+    row_id: firstText(authored.found.get('movedId'), recordIdIn(operation)),
     sent_by: caller.userId,
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),

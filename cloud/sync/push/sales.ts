@@ -19,7 +19,7 @@ import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { membershipOf } from '../../members/access.ts';
-import { leadersOf } from '../../members/members.ts';
+import { leadersOf, uploadsOf } from '../../members/members.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { tellOfChangedOrder } from '../../messages/taken-orders.ts';
 import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
@@ -82,7 +82,6 @@ import {
   SALE_RIGHTS,
   waitFor,
 } from './operation.ts';
-import { uploadsOf } from './sent-ahead.ts';
 import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
 
 function saleOf(authored: AuthoredOperation): Sale {

@@ -12,13 +12,12 @@ import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { isShortRefund, planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
-import type { Cloud } from '../../core/cloud.ts';
 import { isSameMoment } from '../../core/device-clock.ts';
 import { fieldChanges } from '../../core/field-changes.ts';
 import { survivorId } from '../../core/rows.ts';
 import { isTableName, type Row } from '../../core/tables.ts';
 import { visitText } from '../../field/visits.ts';
-import { displayName, leadersOf, senderText } from '../../members/members.ts';
+import { displayName, leadersOf, senderText, uploadsOf } from '../../members/members.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
 import { tellOf, withPhone } from '../../messages/send.ts';
@@ -297,10 +296,6 @@ function editAhead(authored: AuthoredOperation, hash: string): Ahead | undefined
   if (!by || by === actor.userId || first.request_hash === hash || isLaterWord(authored, first)) return undefined;
   return sentBefore(authored, by, 'in other words');
 }
-
-/** All that has come of one record, the first before the others. */
-export const uploadsOf = ({ db }: Cloud, entityType: string, id: string): Row<'saved_answers'>[] =>
-  db.where('saved_answers', { row_id: id }).filter(({ record_id }) => record_id?.split(':')[1] === entityType);
 
 /** Call before a row is saved that may have come before, or where its author may not change what stands there. */
 export function findSentAhead(authored: AuthoredOperation, hash = requestHash(authored)): Ahead | undefined {
