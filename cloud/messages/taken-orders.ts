@@ -11,9 +11,9 @@ import { tellOfEarlierOrder } from './earlier-pay.ts';
 import { saleNumber } from './sale-number.ts';
 import { tellOf } from './send.ts';
 
-/** Call once an order has changed. `before` is the order as it stood, `worker` who has changed it where somebody else sends that. */
-export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>, worker = actor): void {
-  tellOfTakenOrder(cloud, worker, before);
+/** Call once an order has changed, with who has changed it, whoever sends that. `before` is the order as it stood. */
+export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
+  tellOfTakenOrder(cloud, actor, before);
   const after = cloud.db.get('sales', before.id);
   if (after && !before.fulfillment_visit_id) tellOfTakenDelivery(cloud, actor, after);
   tellOfEarlierOrder(cloud, actor, before);

@@ -50,7 +50,7 @@ export const isStillCalled = (before: string, after: string): boolean =>
  * nobody could be found by before, and whatever goes by a name. Call before it is saved.
  */
 export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
-  const { cloud, actor } = authored;
+  const { cloud, worker } = authored;
   const [before, after, cents] = [customer.phone, firstText(edited.phone), heldBy(authored, customer)];
   const isSamePhone = before ? customerPhonesMatch(before, after) : !after || cents > 0;
   const name = String(edited.name);
@@ -62,7 +62,7 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   const now = withPhone(edited.name, after);
   const isServed = !isSamePhone && hasTerms(authored, customer);
   if (cents === 0 && !isServed) noteOtherHolder(authored, customer, now);
-  else tellAsChanged(authored, actor.userId, `${accountText(authored, customer)}, now ${now}`);
+  else tellAsChanged(authored, worker.userId, `${accountText(authored, customer)}, now ${now}`);
 }
 
 function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: string): void {
@@ -77,10 +77,10 @@ function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: st
 }
 
 /** A till without a network may still have their debt. */
-function noteOtherHolder({ cloud, actor }: AuthoredOperation, { id, name }: Row<'customers'>, now: string): void {
+function noteOtherHolder({ cloud, worker }: AuthoredOperation, { id, name }: Row<'customers'>, now: string): void {
   save(cloud, 'other_holders', {
     id,
-    user_id: actor.userId,
+    user_id: worker.userId,
     sent_by: cloud.sentBy,
     at: cloud.nowIso(),
     change: `${name}, now ${now}`,
@@ -105,11 +105,11 @@ export function tellOfLateEntry(
 }
 
 /** Call with what comes of it that two customers are one. */
-function tellAsJoined({ cloud, actor }: AuthoredOperation, line: string): void {
-  const name = displayName(cloud, actor.userId);
+function tellAsJoined({ cloud, worker }: AuthoredOperation, line: string): void {
+  const name = displayName(cloud, worker.userId);
   tellOf(cloud, {
-    store_id: actor.store.id,
-    by: actor.userId,
+    store_id: worker.store.id,
+    by: worker.userId,
     type: 'joined_accounts',
     subject: `Customers joined by ${name}`,
     body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
@@ -130,7 +130,7 @@ export function tellOfJoinedAccounts(
     // Whoever is paid for both could have made one of them up.
     const { id, name, created_at: time } = loser;
     const inWords = () => `new customer ${name}, who is the same as ${winner.name} now`;
-    tellOfEarlierPay(authored.cloud, authored.actor, { paidBy: 'customer', id, time, inWords, takesOff: true });
+    tellOfEarlierPay(authored.cloud, authored.worker, { paidBy: 'customer', id, time, inWords, takesOff: true });
     if (!isStillCalled(loser.name, winner.name) && !isStillCalled(winner.name, loser.name))
       noteOtherHolder(authored, loser, winner.name);
     return;
@@ -152,9 +152,9 @@ export function tellOfTakenCustomer(
   entries: Row<'customers'>[],
   { created_by: now }: Row<'customers'>,
 ): void {
-  const { cloud, actor } = authored;
+  const { cloud, worker } = authored;
   for (const { name, created_by } of entries)
-    if (now && created_by && ![now, actor.userId].includes(created_by))
+    if (now && created_by && ![now, worker.userId].includes(created_by))
       tellAsJoined(
         authored,
         `${name}, whom ${displayName(cloud, created_by)} had brought in, counts for ${displayName(cloud, now)}`,

@@ -256,7 +256,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
   cloud.heardMs = prepared.heardMs;
   try {
     noteSameAgain(authored);
-    for (const row of rowsOf(authored)) tellOfWorkAfterwards(cloud, actor, row);
+    for (const row of rowsOf(authored)) tellOfWorkAfterwards(cloud, worker, row);
     const answer = applyWhatIsLeft(prepared);
     settleClashes(authored, clashes, lost);
     return answer;

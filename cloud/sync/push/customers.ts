@@ -166,7 +166,7 @@ function add(authored: AuthoredOperation, id: string): void {
   });
   chargePaidOrders(cloud, paidOrders);
   const inWords = () => `new customer ${fields.name}`;
-  tellOfEarlierPay(cloud, actor, { paidBy: 'customer', id, time: firstText(created_at), inWords, madeBy });
+  tellOfEarlierPay(cloud, authored.worker, { paidBy: 'customer', id, time: firstText(created_at), inWords, madeBy });
 }
 
 /** Their till goes back to the terms that stand, and they read so: it still took them for somebody who may set them. */

@@ -16,6 +16,7 @@ import {
   visitText,
   wentWithDay,
 } from '../../field/visits.ts';
+import { can } from '../../members/access.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
@@ -49,7 +50,10 @@ const rightToWork =
   (table: FieldTable, what: string, endedStatus?: string) =>
   (authored: AuthoredOperation): NeededRight | null => {
     const known = ownRow(authored, table, rowIdOf(authored));
-    const isOwn = ownerOf(authored, known).agent_user_id === authored.actor.userId;
+    const { actor, worker } = authored;
+    const ownerId = ownerOf(authored, known).agent_user_id;
+    // Whoever could change it for them only sends it.
+    const isOwn = ownerId === actor.userId || (ownerId === worker.userId && can(actor, 'agents:manage'));
     if (isOwn) return known || isDeletion(authored) ? null : [`record ${what}`, 'visits:create'];
     const isEnd = known && endedStatus && authored.payload.status === endedStatus && !isDeletion(authored);
     return [`change other people's ${what}`, ...(isEnd ? FORCE_END_RIGHTS : (['agents:manage'] as const))];
@@ -75,7 +79,7 @@ const answerTo = ({ payload }: AuthoredOperation) => ({ above: firstNumber(paylo
  * was ended with a reason was not begun by mistake: reps are paid by how many came to something.
  */
 function discardVisit(authored: AuthoredOperation, id: string, known: Row<'agent_visits'> | undefined): void {
-  const { cloud, actor } = authored;
+  const { cloud, worker } = authored;
   if (!known) noteUnseenRemoval(authored, id);
   else if ((known.unproductive_reason && !wentWithDay(known)) || cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
     const end = known.status === 'active' && { status: 'ended', ended_at: cloud.nowIso() };
@@ -83,21 +87,21 @@ function discardVisit(authored: AuthoredOperation, id: string, known: Row<'agent
   } else {
     remove(cloud, 'agent_visits', { id });
     const inWords = () => `removal of a ${visitText(cloud, known)}`;
-    tellOfEarlierPay(cloud, actor, { paidBy: 'visit', id, time: known.started_at, inWords, takesOff: true });
+    tellOfEarlierPay(cloud, worker, { paidBy: 'visit', id, time: known.started_at, inWords, takesOff: true });
   }
 }
 
 /** Links what had come before its visit. Until now the drawer of its day was expected to hold the payments. */
-function linkEarlierWork({ cloud, actor }: AuthoredOperation, visit: Row<'agent_visits'>): void {
+function linkEarlierWork({ cloud, actor, worker }: AuthoredOperation, visit: Row<'agent_visits'>): void {
   const { sales, payments } = linkToVisit(cloud, visit);
   for (const { amount_cents, created_at: time } of payments) {
     const amount = formatCurrency(Math.abs(amount_cents), actor.store.currency_code);
     const inWords = () => `payment of ${amount}, taken on a ${visitText(cloud, visit)}`;
-    tellOfEarlierWork(cloud, actor, { time, inWords });
+    tellOfEarlierWork(cloud, worker, { time, inWords });
   }
   for (const { id, created_at: time, payment_ref } of sales) {
     const inWords = () => `order ${saleNumber(cloud, id, payment_ref)}`;
-    tellOfEarlierPay(cloud, actor, { paidBy: 'order', id, time, inWords, madeBy: visit.agent_user_id });
+    tellOfEarlierPay(cloud, worker, { paidBy: 'order', id, time, inWords, madeBy: visit.agent_user_id });
   }
 }
 
@@ -105,7 +109,7 @@ export const agent_visits: EntityHandler = {
   right: rightToWork('agent_visits', 'visits', 'ended'),
   apply(sent) {
     const authored = inTime(sent);
-    const { cloud, actor, payload } = authored;
+    const { cloud, actor, worker, payload } = authored;
     const id = rowIdOf(authored);
     const known = ownRow(authored, 'agent_visits', id);
     const owner = ownerOf(authored, known);
@@ -131,7 +135,7 @@ export const agent_visits: EntityHandler = {
     const visit = saveVisit(cloud, actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
     const inWords = () => visitText(cloud, visit);
     if (!known)
-      tellOfEarlierPay(cloud, actor, {
+      tellOfEarlierPay(cloud, worker, {
         paidBy: 'visit',
         id,
         time: visit.started_at,
@@ -140,7 +144,7 @@ export const agent_visits: EntityHandler = {
       });
     linkEarlierWork(authored, visit);
     const delivered = known ? [] : cloud.db.where('sales', { fulfillment_visit_id: id });
-    for (const sale of delivered) tellOfTakenDelivery(cloud, actor, sale);
+    for (const sale of delivered) tellOfTakenDelivery(cloud, worker, sale);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
   },
@@ -165,7 +169,7 @@ export const agent_duty_sessions: EntityHandler = {
     const { checkin_at: time } = save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
     const inWords = () => 'start of a working day';
     if (!known)
-      tellOfEarlierPay(cloud, authored.actor, {
+      tellOfEarlierPay(cloud, authored.worker, {
         paidBy: 'working day',
         id,
         time,

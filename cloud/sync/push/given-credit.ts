@@ -64,10 +64,10 @@ function unexplainedCents(cloud: Cloud, row: LedgerRow): number {
 }
 
 /** Call with a new row that gives store credit, or takes off a debt, without any money that came in. */
-export function awaitReason({ cloud, actor, madeAt, clockAheadMs }: AuthoredOperation, row: LedgerRow): void {
+export function awaitReason({ cloud, worker, madeAt, clockAheadMs }: AuthoredOperation, row: LedgerRow): void {
   if (unexplainedCents(cloud, row) === 0) return;
   const { id: record_id, store_id } = row;
-  const news = { kind: 'given_credit', record_id, store_id, user_id: actor.userId, about: record_id };
+  const news = { kind: 'given_credit', record_id, store_id, user_id: worker.userId, about: record_id };
   gather(cloud, { ...news, at: timeHere(cloud, madeAt, clockAheadMs) }, ROWS_COME_WITHIN_MS);
 }
 

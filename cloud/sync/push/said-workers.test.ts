@@ -1,7 +1,7 @@
 // Colleagues who signed in on one till without a network have no proof of what they did there. Whoever is there once it has one
 // sends it all, and the till says whose each row is.
 
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import {
   ago,
@@ -9,6 +9,7 @@ import {
   cashier,
   cloud,
   manager,
+  messages,
   outcomes,
   pass,
   readBy,
@@ -177,6 +178,33 @@ test.each([
   expect(await send(sender, worker, [deed])).toEqual([true]);
   const read = await readBy(await cloud.signIn('abena'), 'taken_orders');
   expect(read).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
+const OTHER_PHONE = { id: AKUA.customer_id, phone: '0244777002' };
+
+describe.each<[string, () => PushedOperation]>([
+  [
+    'another number of a customer with store credit',
+    () => operation('customers', { ...OTHER_PHONE, base_version: 9 }, 'update'),
+  ],
+  ['a visit of last month', () => visit('late', { started_at: ago(24 * 40), ended_at: ago(24 * 40 - 1) })],
+  ['a payment of an earlier day', () => ledgerRow('payment', -500, { created_at: ago(50) })],
+])('those in charge read of %s', (_, deed) => {
+  test.each([
+    ['yaw', 'kwabena', 'Yaw Darko', ', says Kwabena Owusu'],
+    ['yaw', 'abena', 'Yaw Darko', ', says Abena Boateng'],
+    ['abena', 'yaw', 'Abena Boateng', ', says Yaw Darko'],
+  ] as const)('as that of %s, though %s sends it', async (worker, sender, name, says) => {
+    await cashier.push(ledgerRow('payment', -50_000));
+    await pass(24 * 14);
+    await cashier.pull();
+    expect(await send(sender, worker, [deed()])).toEqual([true]);
+    await pass(26);
+    await cashier.push();
+    const read = (await messages(await cloud.signIn('abena'))).filter(({ type }) => type !== 'named_sales');
+    const told = read.map(({ subject, body }) => `${subject} ${body}`).join('\n');
+    expect([told.includes(name), told.includes(says)]).toEqual([true, true]);
+  });
 });
 
 test('cash that can not be saved is asked of whoever took it, and it is told who has sent that', async () => {

@@ -273,7 +273,7 @@ function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Ro
   const after = cloud.db.get('sales', known.id);
   if (!before || !after) return;
   followStage(cloud, before, after, changedAt(authored));
-  tellOfChangedOrder(cloud, actor, before, worker);
+  tellOfChangedOrder(cloud, worker, before);
 }
 
 /** Goods are back with their void or return, and no earlier than its device can have kept that to itself. */
@@ -435,7 +435,7 @@ function withDateHere(authored: AuthoredOperation): JsonRecord {
 function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
   const isNews = updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored));
-  tellOfChangedOrder(authored.cloud, authored.actor, sale, authored.worker);
+  tellOfChangedOrder(authored.cloud, authored.worker, sale);
   tellOfOverride(authored, before, sale.id);
   return isNews;
 }
@@ -502,7 +502,7 @@ export const order_cancellations: EntityHandler = {
     const backAt = noEarlierThanSent(cloud, authored, actor.store.id, at);
     const reason = firstText(payload.reason) ?? 'Cancelled';
     const answer = cancelOrder(cloud, { ...actor, userId: worker.userId }, sale, { reason, at, backAt });
-    tellOfChangedOrder(cloud, actor, sale, worker);
+    tellOfChangedOrder(cloud, worker, sale);
     return answer;
   },
 };

@@ -434,7 +434,7 @@ export const inventory: EntityHandler = {
     });
     authored.found.set('movedId', movement.id);
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
-    if (isByHand) tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
+    if (isByHand) tellOfEarlierStock(cloud, authored.worker, movement, stockAt(cloud, location, product_id) - before);
     // One that is earlier now may have changed what a count has missed.
     const isRepeat = known?.reference_id === movement.reference_id && known.created_at <= movement.created_at;
     followMovement(authored, movement, isRepeat);

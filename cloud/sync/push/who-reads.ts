@@ -358,11 +358,11 @@ export function tellOfEarlierDay(
   time: string | null,
   onVisit?: Row<'transactions'>,
 ): void {
-  const { cloud, actor } = authored;
+  const { cloud, worker } = authored;
   const inWords = () => tradeOf(authored);
   if (onVisit)
-    tellOfEarlierPay(cloud, actor, { paidBy: 'order', id: onVisit.id, time, inWords, madeBy: onVisit.cashier_id });
-  else tellOfEarlierWork(cloud, actor, { time, inWords });
+    tellOfEarlierPay(cloud, worker, { paidBy: 'order', id: onVisit.id, time, inWords, madeBy: onVisit.cashier_id });
+  else tellOfEarlierWork(cloud, worker, { time, inWords });
 }
 
 /**
