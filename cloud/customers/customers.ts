@@ -146,7 +146,8 @@ function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone }: Customer, 
   if (!store || cents <= 0) return;
   // A debt may be booked only once it is due, by nobody.
   const entry = cloud.changes.findLast(({ table, row }) => table === 'credit_transactions' && row.customer_id === id);
-  const sender = entry?.by ?? cloud.db.get('transactions', firstText(entry?.row.transaction_id))?.cashier_id ?? null;
+  const sender =
+    entry?.workerId ?? cloud.db.get('transactions', firstText(entry?.row.transaction_id))?.cashier_id ?? null;
   const [by, amount] = [displayName(cloud, sender), formatCurrency(cents, store.currency_code)];
   const deed = {
     store_id,

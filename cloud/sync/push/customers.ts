@@ -43,12 +43,17 @@ import {
 const ofNobody = (customer: Parameters<typeof isWalkInCustomer>[0]) =>
   isWalkInCustomer(customer) && { created_by: null };
 
+/** Whoever sends a colleague's row from a till that both use may do more than they. */
+const mayBoth = ({ actor, worker }: AuthoredOperation, need: Parameters<typeof can>[1]): boolean =>
+  can(actor, need) && can(worker, need);
+
 /** What people type. Figures, book and profile are the cloud's. Nobody sees a customer who is switched off, as after a deletion. */
-function typedFields({ actor, payload }: AuthoredOperation): JsonRecord {
+function typedFields(authored: AuthoredOperation): JsonRecord {
+  const { payload } = authored;
   const isSwitchedOff = payload.is_active !== undefined && !isFlagOn(payload.is_active);
   const typed = pick(payload, enteredColumns('customers'));
   return {
-    ...(isSwitchedOff && !can(actor, 'customers:delete') ? omit(typed, ['is_active']) : typed),
+    ...(isSwitchedOff && !mayBoth(authored, 'customers:delete') ? omit(typed, ['is_active']) : typed),
     ...(payload.kind === 'business' && { party_type: 'business' }),
   };
 }
@@ -56,8 +61,8 @@ function typedFields({ actor, payload }: AuthoredOperation): JsonRecord {
 const TERMS = ['credit_limit_cents', 'payment_terms_days'] as const;
 
 /** What the row says of the business behind the customer. How much it may owe is for those who run the outlet to say. */
-const profileFields = ({ actor, payload }: AuthoredOperation): JsonRecord =>
-  can(actor, RUNS_OUTLET) ? payload : omit(payload, TERMS);
+const profileFields = (authored: AuthoredOperation): JsonRecord =>
+  mayBoth(authored, RUNS_OUTLET) ? authored.payload : omit(authored.payload, TERMS);
 
 const customerEdit = (authored: AuthoredOperation, customer: Customer) =>
   editOf(authored, 'customers', customer, typedFields(authored));
@@ -99,7 +104,8 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
       ...notKept('customers', winner, omit(typed, SAME_IN_TWINS)),
       ...notKept('customer_profiles', terms, typedTerms),
     ]);
-  if (!winner.is_default && !can(actor, 'customers:update')) tellOfGained(authored, winner, Object.fromEntries(gained));
+  if (!winner.is_default && !mayBoth(authored, 'customers:update'))
+    tellOfGained(authored, winner, Object.fromEntries(gained));
   const saved = saveEdit(cloud, 'customers', winner, Object.fromEntries(gained));
   // A colleague's customer would else be had by entering them anew, and giving the old entry the new number.
   const isOlder = isNews && !saved.is_default && loser !== undefined && loser.created_at < saved.created_at;
@@ -171,14 +177,14 @@ function add(authored: AuthoredOperation, id: string): void {
 
 /** Their till goes back to the terms that stand, and they read so: it still took them for somebody who may set them. */
 function keepTerms(authored: AuthoredOperation, { name, profile_id }: Customer): void {
-  const { cloud, actor, payload } = authored;
+  const { cloud, actor, worker, payload } = authored;
   const terms = cloud.db.get('customer_profiles', profile_id);
   const isKept = (field: (typeof TERMS)[number]) => field in payload && payload[field] !== terms?.[field];
   const kept = TERMS.filter(isKept);
-  if (!terms || kept.length === 0 || !isEdit(authored) || can(actor, RUNS_OUTLET)) return;
+  if (!terms || kept.length === 0 || !isEdit(authored) || mayBoth(authored, RUNS_OUTLET)) return;
   cloud.noteChange({ table: 'customer_profiles', operation: 'update', row: terms });
   tellOverruled(cloud, actor.store.id, {
-    loser: actor.userId,
+    loser: worker.userId,
     winner: null,
     subject: `${name}: your change does not count`,
     body: `You changed the ${kept.map(fieldWord).join(' and the ')}. Only those who run the outlet may do that, so it stays as it was.`,

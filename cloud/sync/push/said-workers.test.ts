@@ -207,6 +207,20 @@ describe.each<[string, () => PushedOperation]>([
   });
 });
 
+test.each([
+  ['kwabena', 100_000],
+  ['akosua', null],
+] as const)(
+  'a credit limit that %s has given counts as far as they may, though the owner sends it',
+  async (worker, limit) => {
+    const customer = { id: 'new', name: 'Ama', party_type: 'business', credit_limit_cents: 100_000 };
+    expect(await send('abena', worker, [operation('customers', customer)])).toEqual([true]);
+    const { profile_id } = await cloud.row('customers', 'new');
+    const [profile] = await cloud.rows('customer_profiles', { id: profile_id });
+    expect(profile?.credit_limit_cents ?? null).toBe(limit);
+  },
+);
+
 test('cash that can not be saved is asked of whoever took it, and it is told who has sent that', async () => {
   await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
   const paid = (cents: number) => ledgerRow('payment', -cents, { id: 'paid', transaction_id: 'order' });
