@@ -222,6 +222,15 @@ const HEARD_SINCE = `SELECT moved.*, min(log.at_ms) AS heard_ms FROM change_log 
     JOIN inventory_adjustments moved ON moved.id = log.entity_id
   WHERE log.at_ms > ? AND log.table_name = 'inventory_adjustments' AND log.operation = 'create' GROUP BY moved.id`;
 
+/** A count is corrected by whoever has caused that. What the cloud puts right is by nobody, and of whoever had moved the same before. */
+function moverOf({ db }: Cloud, row: Movement): string | null {
+  const moved = db.get('inventory_adjustments', db.get('count_corrections', row.id)?.movement_id) ?? row;
+  const { reference_id, product_id, adjusted_by } = moved;
+  const before = () =>
+    db.where('inventory_adjustments', { reference_id, product_id }).findLast((each) => each.adjusted_by);
+  return adjusted_by ?? before()?.adjusted_by ?? null;
+}
+
 /**
  * Whoever leaves a line at the record has compared the shelf with what that said then. What is put back on record until they post, and
  * is said to have been there before, they would have missed.
@@ -238,21 +247,20 @@ function notePutBackMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
     const isMeanwhile = ({ heard_ms, created_at }: Movement & { heard_ms: number }) =>
       heard_ms > Date.parse(since) && created_at <= since;
     const back = (heard.get(placeOf(row)) ?? []).filter(isMeanwhile);
-    const most = back.toSorted((a, b) => b.quantity_change - a.quantity_change)[0];
-    const amount = sumBy(back, ({ quantity_change }) => quantity_change);
-    if (!most || amount <= TOLERANCE) continue;
-    const { reference_id, product_id } = most;
-    // What the cloud puts right is by nobody.
-    const told = cloud.db
-      .where('inventory_adjustments', { reference_id, product_id })
-      .findLast((each) => each.adjusted_by);
-    const user_id = most.adjusted_by ?? told?.adjusted_by ?? null;
-    const record_id = explainedId(row, reference_id ?? most.id);
-    // Their own till has brought it, or a colleague's, and not that of whoever counts.
-    const sent_by = uploadsOf(cloud, 'inventory', most.id)[0]?.sent_by ?? null;
-    const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id, amount, sent_by };
-    if (user_id !== row.adjusted_by)
+    const inAll = sumBy(back, ({ quantity_change }) => quantity_change);
+    if (inAll <= TOLERANCE) continue;
+    for (const [user_id, own] of Map.groupBy(back, (each) => moverOf(cloud, each))) {
+      const amount = Math.min(
+        inAll,
+        sumBy(own, ({ quantity_change }) => quantity_change),
+      );
+      if (amount <= TOLERANCE || user_id === row.adjusted_by) continue;
+      const record_id = explainedId(row, user_id);
+      // Their own till has brought it, or a colleague's, and not that of whoever counts.
+      const sent_by = joinSenders(...own.map(({ id }) => uploadsOf(cloud, 'inventory', id)[0]?.sent_by));
+      const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id, amount, sent_by };
       gather(cloud, { ...news, about: firstText(row.adjusted_by), at: String(row.created_at) });
+    }
   }
 }
 

@@ -129,8 +129,10 @@ describe('what has left before a count, and is told of after it', () => {
   });
 });
 
+const typeCount = (till: TestTill, reference_id: string, counted_quantity: number, counted_at: string) =>
+  till.push(movement(0, { reference_type: 'count', reference_id, metadata: { counted_quantity, counted_at } }));
 const countHers = (till: TestTill, counted_quantity: number, counted_at: string) =>
-  till.push(movement(0, { reference_type: 'count', reference_id: 'hers', metadata: { counted_quantity, counted_at } }));
+  typeCount(till, 'hers', counted_quantity, counted_at);
 
 type Step = (keeper: TestTill, at: string, there: number) => Promise<unknown>;
 
@@ -140,6 +142,20 @@ test.each<[string, { before?: Step; meanwhile: Step }, RegExp[]]>([
     {
       before: (keeper, at, there) => countHers(keeper, there - 50, at),
       meanwhile: (keeper, at, there) => countHers(keeper, there, at),
+    },
+    [/Esi[^:]*: 50 ×/],
+  ],
+  [
+    'she does so bit by bit, and says of others that they were torn before the last count',
+    {
+      before: async (keeper, at, there) => {
+        await typeCount(manager, 'earlier', there, ago(1));
+        await countHers(keeper, there - 50, at);
+      },
+      meanwhile: async (keeper, at, there) => {
+        for (const missing of [40, 30, 20, 10, 0]) await countHers(keeper, there - missing, at);
+        await keeper.push(movement(-20, { adjustment_type: 'damage', timestamp: ago(2) }));
+      },
     },
     [/Esi[^:]*: 50 ×/],
   ],
