@@ -58,6 +58,23 @@ describe.each([
     };
   }
 
+  test('a little of what a count had missed was sold by each of two', async () => {
+    const sends = [await sendAs('yaw'), await sendAs('kwabena')];
+    await pass(1);
+    const before = ago(0);
+    await pass(1);
+    const metadata = { counted_quantity: (await stock()) - 6, counted_at: ago(0) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+    await pass(1);
+    for (const [index, send] of sends.entries()) {
+      const id = `sold ${index}`;
+      await send(before, sale(id, 3, { created_at: before }), ofSale(id, -3, { timestamp: before }));
+    }
+    await pass(24);
+    await manager.push();
+    expect((await ofOwner('explained_losses')).match(/(?<=: 3 × .*, says ).*/)?.[0]).toBe(sender);
+  });
+
   test('goods that a count had missed were sold before it', async () => {
     const send = await sendAs('yaw');
     await pass(20);

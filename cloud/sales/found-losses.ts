@@ -18,7 +18,7 @@ import {
 } from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
 import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
-import { type Gathered, gather } from '../messages/gathered.ts';
+import { type Gathered, gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { floorId } from '../stock/locations.ts';
@@ -104,12 +104,9 @@ const explainedProductId = (recordId: string): string => String([parseJson(recor
 /** Most count again for less. */
 const WORTH_A_WORD_CENTS = 100_00;
 
-/**
- * What had left before a count is not lost, though its till sends it later. Only that till says when that was, and whoever has counted
- * knows of the loss alone. `about`: who that was.
- */
-export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: Gathered): void {
-  const lines = [...Map.groupBy(news, ({ record_id }) => explainedProductId(record_id))].flatMap(([id, explained]) => {
+/** What counts had missed of each product. */
+const explainedOf = (cloud: Cloud, news: readonly News[]) =>
+  [...Map.groupBy(news, ({ record_id }) => explainedProductId(record_id))].flatMap(([id, explained]) => {
     const product = cloud.db.get('products', id);
     const quantity = sumBy(explained, ({ amount }) => Math.max(0, amount ?? 0));
     const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
@@ -117,7 +114,18 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
       ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }]
       : [];
   });
-  if (sumBy(lines, ({ cents }) => cents) < WORTH_A_WORD_CENTS) {
+
+/**
+ * What had left before a count is not lost, though its till sends it later. Only that till says when that was, and whoever has counted
+ * knows of the loss alone. `about`: who that was.
+ */
+export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: Gathered): void {
+  const lines = explainedOf(cloud, news);
+  if (lines.length === 0) return;
+  // The same sender may have said as much of each colleague.
+  const waiting = { kind: 'explained_losses', store_id: store.id, sent_by: cloud.sentBy };
+  const all = explainedOf(cloud, [...news, ...cloud.db.where('gathered_news', waiting)]);
+  if (sumBy(all, ({ cents }) => cents) < WORTH_A_WORD_CENTS) {
     // Bit by bit it may still come to more.
     for (const { kind, record_id, at, amount } of news)
       if ((amount ?? 0) > 0 && cloud.now() - Date.parse(at) < KEPT_BY_DEVICE_MS)
