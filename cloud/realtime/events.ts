@@ -78,8 +78,10 @@ const EVENTS: Partial<Record<TableName, (change: Seen, context: Context) => Clou
       ? [['product:delete', { id: data.id, retired: true, unlisted: false, deleted_at: data.deleted_at }]]
       : [['product:update', { ...stamp, changes: changed }]],
   store_products: (change, context) => {
-    const { product_id: id, is_active, version } = change.data;
-    if (is_active) return partOfProduct(change, context);
+    const { product_id: id, store_id, is_active, version } = change.data;
+    // One upload may hide and show it, and tills of earlier builds don't ask for the version.
+    const stands = context.cloud.db.find('store_products', { store_id: String(store_id), product_id: String(id) });
+    if (is_active || stands?.is_active) return partOfProduct(change, context);
     return [['product:delete', { id, retired: false, unlisted: true, deleted_at: null, version }]];
   },
   product_uom_stacks: partOfProduct,

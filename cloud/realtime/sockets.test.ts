@@ -2,7 +2,7 @@ import { io } from 'socket.io-client';
 import { expect, onTestFinished, test } from 'vitest';
 import { HOUR_MS, nowIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
-import { AKUA, ledgerRow, movement, sale } from '../testing/operations.ts';
+import { AKUA, ledgerRow, movement, operation, RICE, sale } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 
@@ -66,6 +66,17 @@ test.each([
   // A till may lose its line behind any part of the feed.
   const first = payments.length > 0 ? rows[0] : rows.at(-1);
   expect([created.changes, first].map(({ metadata }) => metadata.creditDeposit)).toEqual([cents, cents]);
+});
+
+test.each([
+  ['hidden', [false], true],
+  ['hidden and shown again', [false, true], false],
+])('of a product that one push has %s, tills hear how that ends', async (_, steps, isOff) => {
+  const till = await cloud.signIn('kwabena');
+  const neighbour = await listen(await cloud.signIn('kwabena'));
+  const listed = (is_active: boolean) => operation('store_products', { product_id: RICE, is_active }, 'update');
+  expect(await till.push(...steps.map(listed))).toEqual(steps.map(() => expect.objectContaining({ success: true })));
+  expect((await neighbour.names()).includes('product:delete')).toBe(isOff);
 });
 
 test('each movement of one push is told with the version that the feed gives its figure', async () => {
