@@ -132,6 +132,8 @@ export function tellOfLost(cloud: Cloud, lost: Lost, readers?: Row<'store_member
 export function tellOfLostMoney(cloud: Cloud): void {
   for (const lost of lostMoney(cloud)) {
     const by = changedBy(cloud, lost.saleId);
-    cloud.asSentBy(changesSentBy(cloud, lost.saleId), () => tellOfLost(cloud, { ...lost, by }));
+    // Nothing that is merely due takes any money away: what the cloud has changed follows from what somebody has sent.
+    const sender = changesSentBy(cloud, lost.saleId) ?? cloud.sentBy;
+    cloud.asSentBy(sender, () => tellOfLost(cloud, { ...lost, by }));
   }
 }
