@@ -120,8 +120,11 @@ test('whoever has not packed an order knows of none of its goods that they were 
   const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: timestamp } });
   expect(await areTaken(other, ofSale('order', -50, { timestamp }), packed)).toEqual([true, true]);
   expect(await stock()).toBe(held - 10);
-  await say([40, { timestamp }]);
-  expect(await stock()).toBe(held - 10);
+  // Nor if they say so once more, by the same movement or another one.
+  for (const adjustment_id of ['back', 'back', 'again']) {
+    await say([40, { timestamp, adjustment_id }]);
+    expect(await stock()).toBe(held - 10);
+  }
 });
 
 test('nor does a sale say of itself when its goods were missing', async () => {

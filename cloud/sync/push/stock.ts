@@ -310,10 +310,12 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   const isPacked = isAtOrPast(order?.fulfillment_status ?? 'placed', 'packed');
   const wasMissing = () => !isPacked || hasShortPickDecision(cloud, String(reference_id));
   if (isOfOrder && saleWordOf(authored) === 'sale' && wasMissing()) return leftAt;
-  // Only who has packed an order, or may undo it, knows that some of it was back before.
+  // Only who has packed an order, or may undo it, knows that some of it was back before, also where they say so once more.
   const hasTaken = () =>
-    cloud.db.find('inventory_adjustments', { reference_id, adjusted_by: worker.userId }) !== undefined;
-  if (isOfOrder && !known && !mayDo(authored, VOID) && !hasTaken()) return cloud.nowIso();
+    cloud.db
+      .where('inventory_adjustments', { reference_id, adjusted_by: worker.userId })
+      .some(({ quantity_change }) => quantity_change < 0);
+  if (isOfOrder && !mayDo(authored, VOID) && !hasTaken()) return known?.created_at ?? cloud.nowIso();
   // What was rung up by mistake lay there all along, if somebody has counted it since.
   const isVoid = returnedId === null && saleWordOf(authored) === 'void';
   const ofThem = { product_id, quantity: change, since: leftAt };
