@@ -135,7 +135,8 @@ function evenOutStandIn(cloud: Cloud, saleId: string | null, isDue: boolean): vo
   const standIn = standInFor(cloud, sale);
   const debts = debtsOf(cloud, sale.id);
   const missingCents = () => Math.max(0, leftCents(cloud, sale) - bookedCents(debts));
-  if (missingCents() > 0 && !standIn && !isDue) return;
+  // An order that is to be paid at the door is charged as a whole, whoever begins with a part of it.
+  if (missingCents() > 0 && !standIn && !isDue && tender.debts_due_at) return;
   // Their customer may still be in Review at a till.
   if (sale.customer_id && !accountHolderOf(cloud, sale)) {
     const isLate = tender.debts_due_at && isOverdue(cloud, tender.debts_due_at) && !isCalledOff(sale);

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
-import { ago, areTaken, cashier, cloud, manager, owed, readBy, rep, stock } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, inDrawer, manager, owed, pass, readBy, rep, stock } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { demoProductId } from '../demo/business.ts';
 import {
@@ -201,3 +201,29 @@ test.each(['cancelled', 'canceled', 'CANCELLED'])(
     });
   },
 );
+
+const BY_CALL = () => cashier.succeed('POST', '/payments/sales/order/settle-cash', { store_id: cashier.storeId });
+
+/** From a till that has not heard of any account. */
+const BY_TILL = () => {
+  const metadata = { ...LATER.metadata, cash_paid_cents: 16_000 };
+  return cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed', metadata }));
+};
+
+test.each([
+  ['by a call', BY_CALL, []],
+  ['by a till', BY_TILL, []],
+  ['by a call, after a colleague has charged a pesewa of it', BY_CALL, [1]],
+  ['by a till, after a colleague has charged a pesewa of it', BY_TILL, [1]],
+  ['by a till, after a colleague has charged all of it', BY_TILL, [16_000]],
+])('what is paid at the door for an order is in the drawer: %s', async (_, pay, charged) => {
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await pass(1);
+  await rep.push(...charged.map((cents) => ledgerRow('debit', cents, { transaction_id: 'order' })));
+  await pass(1);
+  await pay();
+  await pass(1);
+  await manager.push();
+  expect([inDrawer('order'), await owed()]).toEqual([16_000, 0]);
+  expect(await cloud.row('sales', 'order')).toMatchObject({ buyer_payment_status: 'paid' });
+});

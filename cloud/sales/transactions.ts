@@ -4,6 +4,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { joinNotes, notesWith } from '#lib/trade/money/ledger-notes.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
@@ -22,7 +23,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
-import { entriesNaming, freeOthersPayments, freeSaleId } from '../customers/ledger.ts';
+import { entriesNaming, freeOthersPayments, freeSaleId, saveLedgerRow } from '../customers/ledger.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { displayName } from '../members/members.ts';
@@ -373,6 +374,23 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
   return isKnown ? 0 : leftToPay(cloud, sale, moneyOf(cloud, sale.id).received);
 }
 
+/** Its till had not heard that the order has come onto an account, and so has sent no payment onto that. */
+function payOntoAccount(cloud: Cloud, transaction: Transaction, cents: number, paidAt: string): void {
+  const { id: transaction_id, store_id, customer_id } = transaction;
+  const id = codCollectCreditIdForSale(transaction_id);
+  if (!customer_id || cloud.db.get('credit_transactions', id)) return;
+  const taken = { recorded_by: cloud.workerId, visit_id: paidOnVisit(cloud, transaction, paidAt), created_at: paidAt };
+  saveLedgerRow(cloud, {
+    id,
+    store_id,
+    customer_id,
+    transaction_id,
+    type: 'payment',
+    amount_cents: 0 - cents,
+    ...taken,
+  });
+}
+
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sent: JsonRecord): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
@@ -386,11 +404,13 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;
   // Its till had not heard that others were paid for the order, or called it off.
   const isNotDue = !isPaidNow && saidCents > 0;
-  if (isPaidSince || isPaidAhead || isNotDue) {
+  const isOnAccountSince = isPaidNow && !isPaidSince && saidCents > 0 && IN_CASH.includes(after.payment_method);
+  if (isPaidSince || isPaidAhead || isNotDue || isOnAccountSince) {
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
     const paidAt = toIso(Math.max(paidMs, Date.parse(after.created_at)));
     const notDue = { at: paidAt, cents: saidCents, byCustomer: true } as const;
-    if (isNotDue) notePaidTwice(cloud, id, { ...notDue, visit_id: paidOnVisit(cloud, after, paidAt) });
+    if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, saidCents, paidAt);
+    else if (isNotDue) notePaidTwice(cloud, id, { ...notDue, visit_id: paidOnVisit(cloud, after, paidAt) });
     else notePaidAtDoor(cloud, id, paidAt, { saidCents });
   }
   // What had paid a sale stays with it, also where its void comes first.
