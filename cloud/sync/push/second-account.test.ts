@@ -26,7 +26,7 @@ async function namesakeOfRep(): Promise<string> {
 }
 
 test.each([
-  ['a colleague who has sold there without a network, and reads of it', 'Yaw Darko', 1],
+  ['a colleague who has sold there without a network, and reads of it', 'Yaw Darko, says Akosua Mensah', 1],
   ['an account without a job, whose name is made up', 'Akosua Mensah', 0],
 ])('a cheap sale is said to be that of %s', async (whose, seller, told) => {
   const isColleagues = whose.startsWith('a colleague');
