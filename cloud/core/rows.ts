@@ -196,14 +196,12 @@ export function moveAside<T extends TableName>(
   const heard = cloud.db.number(`SELECT rowid FROM ${table} WHERE id = ?`, row.id);
   create(cloud, table, { ...row, id } as Patch<T>);
   remove(cloud, table, { id: row.id } as Filter<T>);
+  cloud.logChanges();
   const left = cloud.db.byKey(table, [row.id]) as StoredRow | undefined;
-  if (left) {
-    cloud.logChanges();
-    cloud.memory.hasLeftIds = true;
-    const last_version = Number(left.version);
-    if (last_version) save(cloud, 'left_ids', { id: placeOf(table, row.id), last_version, present_id: id });
-    cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
-  }
+  cloud.memory.hasLeftIds = true;
+  const last_version = Number(left?.version ?? 0);
+  save(cloud, 'left_ids', { id: placeOf(table, row.id), last_version, present_id: id });
+  cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
   // It is no newer for that to whoever asks what was heard first.
   cloud.db.run(`UPDATE ${table} SET rowid = ? WHERE id = ?`, heard, id);
   return id;

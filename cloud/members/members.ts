@@ -50,6 +50,15 @@ export const senderSql = (kind: 'inventory' | 'transactions', rowId: string, by:
      FROM saved_answers sent JOIN users sender ON sender.id = sent.sent_by
      WHERE sent.row_id = ${rowId} AND instr(sent.record_id, ':${kind}:') = instr(sent.record_id, ':') ORDER BY sent.rowid LIMIT 1), '')`;
 
+/** Call where a record goes on under another id: it is still its sender's. */
+export const keepSenders = ({ db }: Cloud, kind: 'inventory' | 'transactions', before: string, after: string): void =>
+  db.run(
+    'UPDATE saved_answers SET row_id = ? WHERE row_id = ? AND instr(record_id, ?) > 0',
+    after,
+    before,
+    `:${kind}:`,
+  );
+
 export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
   return {
     ...wire(cloud.db, 'store_members', member),

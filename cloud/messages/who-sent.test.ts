@@ -1,6 +1,7 @@
 // Whatever is said of a colleague, in a message or a report, names whoever has sent it.
 
 import { describe, expect, test } from 'vitest';
+import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -112,12 +113,17 @@ describe.each([
     expect([told.match(/₵160.00 owed by Ama/)?.length, told.match(/(?<=, says ).*/)?.[0]]).toEqual([1, sender]);
   });
 
-  test('goods are written off', async () => {
-    const send = await sendAs('kwabena');
-    await send(ago(0), movement(-5, { adjustment_type: 'damage' }));
-    const name = ['Kwabena Owusu', ...(sender ? [`says ${sender}`] : [])].join(', ');
-    expect(await lostBy()).toEqual([name]);
-  });
+  test.each([false, true])(
+    'goods are written off, whether or not their id is needed for an order (%s)',
+    async (isNeeded) => {
+      const send = await sendAs('kwabena');
+      const adjustment_id = packedLineId('order', 'order-line');
+      await send(ago(0), movement(-5, { adjustment_type: 'damage', adjustment_id }));
+      if (isNeeded) await manager.push(sale('order', 1, LATER));
+      const name = ['Kwabena Owusu', ...(sender ? [`says ${sender}`] : [])].join(', ');
+      expect(await lostBy()).toEqual([name]);
+    },
+  );
 });
 
 test.each([

@@ -12,6 +12,7 @@ import { conflict } from '../core/refusal.ts';
 import { moveAside, save } from '../core/rows.ts';
 import { hasColumn, TABLE_NAMES } from '../core/tables.ts';
 import { moveEntryAside } from '../customers/ledger.ts';
+import { keepSenders } from '../members/members.ts';
 import { cashNewsOf } from '../messages/earlier-figures.ts';
 import { renameNews } from '../messages/gathered.ts';
 import { giveWay } from '../stock/movements.ts';
@@ -47,6 +48,7 @@ function moveSaleAside(cloud: Cloud, before: string): void {
     for (const { id } of cloud.db.where(table, { [name]: before }) as { id: string }[])
       save(cloud, table, { id, [name]: after });
   renameNews(cloud, [...NEWS_OF_SALES, ...cashNewsOf(cloud, before)], before, after);
+  keepSenders(cloud, 'transactions', before, after);
 }
 
 /** Call once an order has its lines. Whoever books it could have used them before. */

@@ -2,6 +2,7 @@
 
 import { describe, expect, test } from 'vitest';
 import { MINUTE_MS } from '#lib/time.ts';
+import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, messages, pass, readBy, rep, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
@@ -155,6 +156,21 @@ test.each<[string, { before?: Step; meanwhile: Step }, RegExp[]]>([
       meanwhile: async (keeper, at, there) => {
         for (const missing of [40, 30, 20, 10, 0]) await countHers(keeper, there - missing, at);
         await keeper.push(movement(-20, { adjustment_type: 'damage', timestamp: ago(2) }));
+      },
+    },
+    [/Esi[^:]*: 50 ×/],
+  ],
+  [
+    'she does so, and the id under which she had missed them is needed for an order',
+    {
+      before: (keeper, counted_at, there) => {
+        const metadata = { counted_quantity: there - 50, counted_at };
+        const adjustment_id = packedLineId('order', 'order-line');
+        return keeper.push(movement(-50, { adjustment_id, reference_type: 'count', reference_id: 'hers', metadata }));
+      },
+      meanwhile: async (keeper, at, there) => {
+        await countHers(keeper, there, at);
+        await cashier.push(sale('order', 1, { ...AT_DOOR, ...AKUA }));
       },
     },
     [/Esi[^:]*: 50 ×/],

@@ -14,6 +14,7 @@ import { pick } from '../core/input.ts';
 import { conflict, found, Refusal } from '../core/refusal.ts';
 import { moveAside, remove, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
+import { keepSenders } from '../members/members.ts';
 import { gather, renameNews } from '../messages/gathered.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
 import { tellOfVanChange } from './van-changes.ts';
@@ -432,7 +433,8 @@ export function giveWay(cloud: Cloud, known: Movement): void {
   // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
-  renameNews(cloud, ['late_puts'], known.id, movement_id);
+  renameNews(cloud, ['late_puts', 'withdrawn_goods'], known.id, movement_id);
+  keepSenders(cloud, 'inventory', known.id, movement_id);
 }
 
 /** No count asks for the goods of a withdrawn product. What was on its way as it was withdrawn is told with that. */
