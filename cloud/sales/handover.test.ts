@@ -227,3 +227,16 @@ test.each([
   expect([inDrawer('order'), await owed()]).toEqual([16_000, 0]);
   expect(await cloud.row('sales', 'order')).toMatchObject({ buyer_payment_status: 'paid' });
 });
+
+test.each([6000, 1])(
+  'what a till is paid for an order is in the drawer, though a colleague had taken %i pesewas of it unheard',
+  async (cents) => {
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    await pass(1);
+    await rep.push(ledgerRow('payment', -cents, { transaction_id: 'order' }));
+    await BY_TILL();
+    await pass(1);
+    await manager.push();
+    expect([inDrawer('order'), await owed()]).toEqual([16_000 + cents, -cents]);
+  },
+);
