@@ -16,6 +16,7 @@ import type { Row } from '../core/tables.ts';
 import { wasDeliveredOn } from '../field/awaited-visits.ts';
 import { awaitDebtOfDelivered } from './account-debts.ts';
 import { awaitPacked } from './delivered-in-vain.ts';
+import { awaitPaidAtDoor } from './paid-at-door.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
 import { deliveryTimes, stageMetadata } from './stages.ts';
@@ -73,7 +74,10 @@ function deliveryVisitOf(
 /** Call with the order as it was, and as it is now. */
 export function followStage(cloud: Cloud, before: Sale, after: Sale, at: string): void {
   const [stands, stage] = [before.fulfillment_status, after.fulfillment_status];
-  if (DELIVERED.includes(stage) && !DELIVERED.includes(stands)) awaitDebtOfDelivered(cloud, after.id);
+  if (DELIVERED.includes(stage) && !DELIVERED.includes(stands)) {
+    awaitDebtOfDelivered(cloud, after.id);
+    awaitPaidAtDoor(cloud, after, at);
+  }
   if (progressOf(stage) >= PACKED && progressOf(stands) < PACKED) {
     notePacked(cloud, after);
     awaitPacked(cloud, after, at);

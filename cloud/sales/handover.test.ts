@@ -240,3 +240,14 @@ test.each([6000, 1])(
     expect([inDrawer('order'), await owed()]).toEqual([16_000 + cents, -cents]);
   },
 );
+
+test.each([
+  ['for all of its money', 16_000, []],
+  ['for a pesewa', 1, [/₵159.99 of order #ORDER$/]],
+])('an order at the door that is handed over %s is read about if that is not all', async (_, cents, told) => {
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await rep.push(ledgerRow('payment', -cents, { transaction_id: 'order' }), ofSale('order', -5), delivered('order'));
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual(told.map((line) => expect.stringMatching(line)));
+});

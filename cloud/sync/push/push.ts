@@ -26,6 +26,7 @@ import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
 import { tellOfExplainedLosses, tellOfLatePuts } from '../../sales/found-losses.ts';
 import { noteSoldAtBriefPrices, noteSoldBefore, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
+import { tellOfUnpaidAtDoor } from '../../sales/paid-at-door.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfNotHandedOver, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { tellOfUnpaidGoods } from '../../sales/unpaid-goods.ts';
@@ -96,6 +97,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     earlier_work: tellOfWorkByDay,
     lowered_pay: tellOfWorkByDay,
     unpaid_goods: tellOfUnpaidGoods,
+    paid_at_door: tellOfUnpaidAtDoor,
     agreed_prices: tellApprover,
     sold_before: noteSoldBefore,
     given_credit: tellOfGivenCredit,

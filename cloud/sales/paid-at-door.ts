@@ -1,0 +1,49 @@
+// Tills hand over an order at the door once it is paid. The cloud takes it where only a part of the money has come, for its price may
+// have changed since, or a cheque has bounced. Whoever keeps the rest could say so too, and its customer would owe that.
+
+import { formatCurrency } from '#lib/money.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import { openCents } from '#lib/trade/orders/open-orders.ts';
+import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { recordIn } from '../core/known-rows.ts';
+import { entriesNaming } from '../customers/ledger.ts';
+import { openOrder } from '../customers/open-orders.ts';
+import { displayName } from '../members/members.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
+import { saleNumber } from '../messages/sale-number.ts';
+import { tellOf } from '../messages/send.ts';
+import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
+import { ROUNDING_CENTS } from './lines.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
+
+/** Call once an order is handed over. Its payment may come right behind. */
+export function awaitPaidAtDoor(cloud: Cloud, { id: record_id, store_id, payment_method }: Sale, at: string): void {
+  const news = { kind: 'paid_at_door', record_id, store_id, user_id: cloud.workerId, at };
+  if (payment_method === 'cod') gather(cloud, news, ROWS_COME_WITHIN_MS);
+}
+
+/** Whoever has let an order go unpaid, or taken a cheque for it, is named for that. */
+function isExplained(cloud: Cloud, sale: Sale): boolean {
+  const details = recordIn(cloud.db.get('transactions', sale.id), 'metadata');
+  const byCheque = entriesNaming(cloud, sale.id).some(({ type }) => CLEARS_LATER.includes(type));
+  return byCheque || Boolean(details[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
+}
+
+export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {
+  for (const { record_id, at } of news) {
+    const sale = cloud.db.get('sales', record_id);
+    const cents = sale && !isCalledOff(sale) ? openCents(openOrder(cloud, sale)) : 0;
+    if (!sale || cents <= ROUNDING_CENTS || isExplained(cloud, sale)) continue;
+    const name = displayName(cloud, by);
+    tellOf(cloud, {
+      store_id: store.id,
+      by,
+      type: 'unpaid_goods',
+      subject: `Handed over before they were paid, by ${name}`,
+      body: `These orders were to be paid at the door, and ${name} has handed them over for less. Their customers owe the rest now. Please ask them whether they have paid it.`,
+      at,
+      line: `${formatCurrency(cents, store.currency_code)} of order ${saleNumber(cloud, sale.id)}`,
+    });
+  }
+}
