@@ -602,7 +602,11 @@ test('an old row in other words brings back nobody who was deleted', async () =>
 });
 
 /** The cloud books the debt of that sale by itself, with whatever it hears next. */
-test.each(['abena', 'kwabena'] as const)('nor is it unread if %s is the first to be in touch since', async (next) => {
+test.each([
+  ['abena', 1],
+  ['kwabena', 1],
+  ['kwabena', 10],
+] as const)('nor is it unread if %s is the first to be in touch since, after a sale of %i bags', async (next, bags) => {
   const customer_id = 'gone';
   await manager.push(
     operation('customers', { id: customer_id, name: 'Dora', phone: '0244777025' }),
@@ -610,10 +614,10 @@ test.each(['abena', 'kwabena'] as const)('nor is it unread if %s is the first to
     operation('customers', { id: customer_id }, 'delete'),
   );
   await pass(1);
-  await cashier.push(saleOnAccount('small', 1, { customer_id }));
+  await cashier.push(saleOnAccount('sold', bags, { customer_id }));
   await pass(0.5);
   await (await cloud.signIn(next)).push();
-  expect(await owed(customer_id)).toBe(-28_800);
+  expect(await owed(customer_id)).toBe((bags - 10) * 3200);
   expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringMatching(/Dora[^\n]+is back with/)]);
 });
 

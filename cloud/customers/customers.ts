@@ -8,7 +8,7 @@ import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
-import { create, mergeId, save } from '../core/rows.ts';
+import { create, mergeId, save, survivorId } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { tellOf, withPhone } from '../messages/send.ts';
@@ -174,9 +174,13 @@ export function restoreAccountHolders(cloud: Cloud): void {
     if (table === 'customers' && row.deleted_at && !owedBefore.has(String(row.id)))
       owedBefore.set(String(row.id), Number(before?.credit_balance_cents ?? 0));
   const sql = `SELECT * FROM customers WHERE deleted_at IS NOT NULL AND (credit_balance_cents > 0
-    OR credit_balance_cents < 0 AND id IN (SELECT value FROM json_each(?)))`;
+    OR id IN (SELECT value FROM json_each(?)))`;
   const known = cloud.db.all<Customer>(sql, JSON.stringify([...owedBefore.keys()]));
-  const due = known.filter(({ id, credit_balance_cents }) => owedBefore.get(id) !== credit_balance_cents);
+  // Who has paid all that they owed stays deleted, and so does who is one customer with another now.
+  const due = known.filter(({ id, credit_balance_cents: owed }) => {
+    const before = owedBefore.get(id);
+    return before !== owed && (owed !== 0 || (Number(before) < 0 && survivorId(cloud, 'customers', id) === id));
+  });
   cloud.each(due, (customer) => {
     const { id, store_id, phone, party_type, created_at, deleted_at } = customer;
     tellOfOldCredit(cloud, customer, 0 - (owedBefore.get(id) ?? 0));
