@@ -102,7 +102,10 @@ export const paymentRoutes = described(paymentCalls, {
     countAsOwed(cloud, id);
     if (payOffAccount(call, sale)) return { success: true };
     if (isPaidFor(cloud, sale)) {
-      if (sale.payment_method === 'cash') return { success: true };
+      // Only whoever was paid in cash asks once more. Anybody else has money that was not due.
+      const tender = cloud.db.get('sale_tenders', id);
+      const isRepeat = !tender?.card_by && [undefined, null, call.actor.userId].includes(tender?.paid_by);
+      if (isRepeat && sale.payment_method === 'cash') return { success: true };
       throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
     }
     notePaidAtDoor(cloud, id, cloud.nowIso(), { payment_ref: firstText(body.payment_ref) ?? undefined });

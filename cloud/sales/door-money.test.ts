@@ -24,6 +24,7 @@ import {
   allocation,
   change,
   delivered,
+  LATER,
   ledgerRow,
   ofSale,
   operation,
@@ -185,4 +186,15 @@ test('what was paid twice counts whole, though somebody has noted a pesewa of th
   await pass(0.1);
   for (const cents of [1, 16_000, 16_000]) await rep.push(paid(cents, at));
   expect(inDrawer('order')).toBe(32_000);
+});
+
+test.each([
+  ['by card', { card_paid_cents: 16_000 }],
+  ['in cash', { cash_paid_cents: 16_000 }],
+])('who is paid for an order hears that a colleague says it was paid %s', async (_, paid) => {
+  const waits = { ...LATER, ...AKUA, payment_method: 'mobile_money' };
+  await cashier.push(sale('order', 5, { ...waits, payment_status: 'pending' }));
+  await rep.push(sale('order', 5, { ...waits, payment_status: 'completed', metadata: { ...LATER.metadata, ...paid } }));
+  const { status } = await cashier.call('POST', '/payments/sales/order/settle-cash', { store_id: cashier.storeId });
+  expect(status).toBe(409);
 });
