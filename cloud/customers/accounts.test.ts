@@ -991,3 +991,11 @@ test.each<[string, () => TestTill, JsonRecord, unknown[]]>([
   expect(await cloud.row('customers', AKUA.customer_id)).toMatchObject(place);
   expect(await readBy(await cloud.signIn('abena'), 'joined_accounts')).toEqual(told);
 });
+
+test("who gets a customer's phone number is read about with all that is to be theirs", async () => {
+  const cheque = { id: 'cheque', cheque_details: { status: 'pending' } };
+  await manager.push(ledgerRow('cheque', -16_000, cheque), sale('order', 5, { ...LATER, ...AKUA }));
+  await cashier.push(ledgerRow('payment', -1));
+  await edit(rep, 'customers', AKUA.customer_id, { phone: '0244777002' });
+  expect(await readBy(manager, 'other_phone')).toEqual([expect.stringMatching(/₵320.01/)]);
+});

@@ -226,11 +226,12 @@ function tellOfVoidedSince(cloud: Cloud, moved: Cloud['changes'], isCorrected: b
   }
 }
 
-/** What has only got another id was heard before. */
+/** What has another id now was heard under its first one. */
 const HEARD_SINCE = `SELECT moved.*, min(log.at_ms) AS heard_ms FROM change_log log
-    JOIN inventory_adjustments moved ON moved.id = log.entity_id
+    LEFT JOIN left_ids gone ON gone.id = 'inventory_adjustments:' || log.entity_id
+    JOIN inventory_adjustments moved ON moved.id IN (log.entity_id, gone.present_id)
   WHERE log.at_ms > ? AND log.table_name = 'inventory_adjustments' AND log.operation = 'create'
-    AND moved.id NOT IN (SELECT present_id FROM left_ids WHERE present_id NOTNULL)
+    AND log.entity_id NOT IN (SELECT present_id FROM left_ids WHERE present_id NOTNULL)
   GROUP BY moved.id`;
 
 /** A count is corrected by whoever has caused that. What the cloud puts right is by nobody, and of whoever had moved the same before. */

@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
+import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { ago, areTaken, cashier, cloud, inDrawer, manager, owed, pass, readBy, rep, stock } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { demoProductId } from '../demo/business.ts';
@@ -228,12 +229,16 @@ test.each([
   expect(await cloud.row('sales', 'order')).toMatchObject({ buyer_payment_status: 'paid' });
 });
 
-test.each([6000, 1])(
-  'what a till is paid for an order is in the drawer, though a colleague had taken %i pesewas of it unheard',
-  async (cents) => {
+test.each([
+  [6000, {}],
+  [1, {}],
+  [1, { id: codCollectCreditIdForSale('order') }],
+])(
+  'what a till is paid for an order is in the drawer, though a colleague had taken %i pesewas of it unheard, as %o',
+  async (cents, as) => {
     await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
     await pass(1);
-    await rep.push(ledgerRow('payment', -cents, { transaction_id: 'order' }));
+    await rep.push(ledgerRow('payment', -cents, { transaction_id: 'order', ...as }));
     await BY_TILL();
     await pass(1);
     await manager.push();
@@ -251,3 +256,12 @@ test.each([
   await cashier.push();
   expect(await readBy(manager, 'unpaid_goods')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
+
+test.each([undefined, 'change_kept'])(
+  'no order at the door goes out unpaid for a charge of its price (%s)',
+  async (cause) => {
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    await rep.push(ledgerRow('debit', 16_000, { transaction_id: 'order', cause }));
+    expect(await areTaken(rep, ofSale('order', -5), delivered('order'))).toEqual([true, false]);
+  },
+);

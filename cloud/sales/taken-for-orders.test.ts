@@ -533,29 +533,33 @@ test('nobody is asked for goods that a till without a network has sold and had b
   expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
 });
 
-describe('a colleague says that more has left for an order than its packer took', () => {
+describe('a colleague says of more than its packer took that it left for an order, or came back', () => {
   const order = (more = {}) => [
     saleOnAccount('order', 5, { ...LATER, ...more }),
     ledgerRow('debit', 16_000, { transaction_id: 'order' }),
   ];
 
-  const pack = async (quantity: number) => {
+  const pack = async (quantity: number, said = -45) => {
+    if (said > 0) await rep.push(ofSale('order', said));
     const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
     const adjustment_id = packedLineId('order', 'order-line');
     await manager.push(ofSale('order', -quantity, { adjustment_id }), packed);
-    await rep.push(ofSale('order', -45));
+    if (said < 0) await rep.push(ofSale('order', said));
   };
 
-  test('of one that nobody hands over, its packer is asked for no more than that', async () => {
-    await rep.push(...order());
-    await pack(5);
-    for (const hours of [80, 24 * 13]) {
-      await pass(hours);
-      await manager.push();
-    }
-    const told = await readBy(await cloud.signIn('abena'), 'taken_for_orders');
-    expect(told.join().match(/\S+ × /g)).toEqual(['5 × ']);
-  });
+  test.each([-45, 45])(
+    'of one that nobody hands over, its packer is asked for no more than that (%i)',
+    async (said) => {
+      await rep.push(...order());
+      await pack(5, said);
+      for (const hours of [80, 24 * 13]) {
+        await pass(hours);
+        await manager.push();
+      }
+      const told = await readBy(await cloud.signIn('abena'), 'taken_for_orders');
+      expect(told.join().match(/\S+ × /g)).toEqual(['5 × ']);
+    },
+  );
 
   test('of one that was changed, its packer is not said to have packed it as it was', async () => {
     await rep.push(visit('visit'), ...order({ visit_id: 'visit' }));

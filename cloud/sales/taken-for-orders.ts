@@ -101,18 +101,23 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
   return true;
 }
 
-/** With those that were put right beside what somebody had said. */
+/** `besides`: what was put right of what people had said. */
 const GOODS = `SELECT products.id, products.name, 0 - sum(quantity_change) AS gone,
-    total(max(0, 0 - quantity_change)) FILTER (WHERE adjusted_by = ?)
-      + max(0, 0 - total(quantity_change) FILTER (WHERE adjusted_by IS NULL)) AS taken
+    total(max(0, 0 - quantity_change)) FILTER (WHERE adjusted_by = ?) AS own,
+    max(0, 0 - total(quantity_change) FILTER (WHERE adjusted_by IS NULL)) AS besides
   FROM inventory_adjustments JOIN products ON products.id = product_id WHERE reference_id = ? GROUP BY product_id`;
 
 /** Those that are too much for it: with a return no more leaves than came back. `takerId`: every one that they took. */
 function goodsOf(cloud: Cloud, saleId: string, takerId: string | null = null): string[] {
   const sold = cloud.db.get('sales', saleId) ? soldOf(cloud, saleId) : new Map();
-  const goods = cloud.db.all<{ id: string; name: string; taken: number; gone: number }>(GOODS, takerId, saleId);
-  return goods.flatMap(({ id, name, taken, gone }) => {
-    const quantity = takerId ? taken : gone - (sold.get(id) ?? 0);
+  const goods = cloud.db.all<{ id: string; name: string; own: number; besides: number; gone: number }>(
+    GOODS,
+    takerId,
+    saleId,
+  );
+  return goods.flatMap(({ id, name, own, besides, gone }) => {
+    const ordered = sold.get(id) ?? 0;
+    const quantity = takerId ? Math.max(own, Math.min(own + besides, ordered)) : gone - ordered;
     return quantity > TOLERANCE ? [`${quantityText(quantity)} × ${name}`] : [];
   });
 }

@@ -377,8 +377,14 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
 /** Its till had not heard that the order has come onto an account, and so has sent no payment onto that. */
 function payOntoAccount(cloud: Cloud, transaction: Transaction, cents: number, paidAt: string): void {
   const { id: transaction_id, store_id, customer_id } = transaction;
-  const id = codCollectCreditIdForSale(transaction_id);
-  if (!customer_id || cloud.db.get('credit_transactions', id)) return;
+  // A colleague's first collection has the same id.
+  let [id, index] = [codCollectCreditIdForSale(transaction_id), 0];
+  for (let known = cloud.db.get('credit_transactions', id); known; known = cloud.db.get('credit_transactions', id)) {
+    if (known.recorded_by === cloud.workerId) return;
+    index += 1;
+    id = codCollectCreditIdForSale(transaction_id, index);
+  }
+  if (!customer_id) return;
   const taken = { recorded_by: cloud.workerId, visit_id: paidOnVisit(cloud, transaction, paidAt), created_at: paidAt };
   saveLedgerRow(cloud, {
     id,

@@ -176,6 +176,19 @@ test.each<[string, { before?: Step; meanwhile: Step }, RegExp[]]>([
     [/Esi[^:]*: 50 ×/],
   ],
   [
+    'she does so under an id that is needed for an order then',
+    {
+      before: (keeper, at, there) => countHers(keeper, there - 50, at),
+      meanwhile: async (keeper, counted_at, there) => {
+        const metadata = { counted_quantity: there, counted_at };
+        const adjustment_id = packedLineId('order', 'order-line');
+        await keeper.push(movement(50, { adjustment_id, reference_type: 'count', reference_id: 'hers', metadata }));
+        await cashier.push(sale('order', 1, { ...AT_DOOR, ...AKUA }));
+      },
+    },
+    [/Esi[^:]*: 50 ×/],
+  ],
+  [
     'a Sales Rep calls off what he had taken',
     {
       before: () => rep.push(sale('order', 50, { ...AT_DOOR, ...AKUA }), ofSale('order', -50)),

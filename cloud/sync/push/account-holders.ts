@@ -3,6 +3,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
+import { mayStillClearSql } from '#lib/trade/money/ledger-rows.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
@@ -18,9 +19,11 @@ import type { AuthoredOperation } from './operation.ts';
 const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AND buyer_payment_status = 'paid'
   AND fulfillment_status IN ${OPEN_STAGES.list} AND NOT ${CALLED_OFF.sql('lifecycle_status')}`;
 
-/** Below 0 is store credit, as what has paid an open order is again once that is called off. */
-const heldBy = ({ cloud }: AuthoredOperation, { id, credit_balance_cents }: Row<'customers'>): number =>
-  credit_balance_cents || 0 - cloud.db.number(IN_ORDERS, id);
+const IN_CHEQUES = `SELECT total(0 - amount_cents) FROM credit_transactions entry WHERE customer_id = ? AND ${mayStillClearSql('entry')}`;
+
+/** Below 0 is store credit. So is what has paid an open order, once that is called off, and a cheque once it clears. */
+const heldBy = ({ cloud }: AuthoredOperation, { id, credit_balance_cents: owed }: Row<'customers'>): number =>
+  owed > 0 ? owed : owed - cloud.db.number(IN_ORDERS, id) - cloud.db.number(IN_CHEQUES, id);
 
 /** Prices and credit that others agreed with them: whoever has been them for a minute would keep those. */
 function hasTerms({ cloud }: AuthoredOperation, { profile_id }: Row<'customers'>): boolean {

@@ -461,6 +461,8 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const entry = {
     ...facts,
     ...(isCausedBy(facts, 'credit_spent') && !isSpentWithSale(authored, saleId, amount_cents) && { cause: null }),
+    // Only money goes beyond a sale. Such a charge would hide what is still to be paid at the door.
+    ...(type === 'debit' && isBeyondSale(facts) && { cause: null }),
     ...(type === 'debit' && { created_at: chargedAt(authored, saleId, timed.created_at) }),
     ...((isAfterOldVoid || isForOthers) && { transaction_id: null }),
     ...(clearing !== null && {

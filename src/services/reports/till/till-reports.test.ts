@@ -158,24 +158,32 @@ test.each([11, 13])('an order that was cancelled at %s has taken no store credit
   expect(await listSpentCredit('s', DAY, DAY, 'Africa/Lagos')).toMatchObject([{ id: 'sale', cents: 500 }]);
 });
 
-test('an order that store credit pays days later is listed on the day on which it goes onto the account', async () => {
-  const account = { store_id: 's', customer_id: 'ama' };
-  const before = { ...account, type: 'credit', created_at: '2026-01-01T08:00:00.000Z' } as const;
-  await insertRow('credit_transactions', { ...before, id: 'credit', amount_cents: -800 });
-  const order = { customer_id: 'ama', cashier_id: 'kofi', payment_method: 'cod', payment_status: 'pending' } as const;
-  await addLegacy('order', 'rice', 500, { ...order, created_at: '2026-01-02T08:00:00.000Z' });
-  const debt = { ...account, id: 'debt', transaction_id: 'order', created_at: `${DAY}T10:00:00.000Z` };
-  await insertRow('credit_transactions', { ...debt, type: 'debit', amount_cents: 500 });
-  // Kofi has booked it, and Yaw says that store credit pays for it.
-  await upsertRows('users', [
-    { id: 'kofi', first_name: 'Kofi' },
-    { id: 'yaw', first_name: 'Yaw' },
-  ]);
-  const spent = { ...account, sale_id: 'order', amount_cents: 500, recorded_by: 'yaw' };
-  await insertRow('use_credit_allocations', { ...spent, id: 'spent' });
-  const listed = { id: 'order', cents: 500, cashierName: 'Yaw' };
-  expect(await listSpentCredit('s', DAY, DAY, 'Africa/Lagos')).toMatchObject([listed]);
-});
+test.each([
+  ['store credit is used for it', 'use_credit_allocations', {}],
+  ['an earlier payment has a share in it', 'payment_allocations', { credit_transaction_id: 'credit' }],
+  ['it is charged', null, {}],
+] as const)(
+  'an order that is paid days later is listed with who has put it onto the account: %s',
+  async (_, table, of) => {
+    const account = { store_id: 's', customer_id: 'ama' };
+    const before = { ...account, type: 'credit', created_at: '2026-01-01T08:00:00.000Z' } as const;
+    await insertRow('credit_transactions', { ...before, id: 'credit', amount_cents: -800 });
+    const order = { customer_id: 'ama', cashier_id: 'kofi', payment_method: 'cod', payment_status: 'pending' } as const;
+    await addLegacy('order', 'rice', 500, { ...order, created_at: '2026-01-02T08:00:00.000Z' });
+    const debt = { ...account, id: 'debt', transaction_id: 'order', created_at: `${DAY}T10:00:00.000Z` };
+    const recorded_by = table ? 'kofi' : 'yaw';
+    await insertRow('credit_transactions', { ...debt, type: 'debit', amount_cents: 500, recorded_by });
+    // Kofi has booked it, and Yaw says that store credit pays for it.
+    await upsertRows('users', [
+      { id: 'kofi', first_name: 'Kofi' },
+      { id: 'yaw', first_name: 'Yaw' },
+    ]);
+    const spent = { ...account, sale_id: 'order', amount_cents: 500, recorded_by: 'yaw' };
+    if (table) await insertRow(table, { ...spent, ...of, id: 'spent' });
+    const listed = { id: 'order', cents: 500, cashierName: 'Yaw' };
+    expect(await listSpentCredit('s', DAY, DAY, 'Africa/Lagos')).toMatchObject([listed]);
+  },
+);
 
 test('a discount is listed with who gave it, whoever packs the order', async () => {
   for (const [id, first_name] of Object.entries({ kofi: 'Kofi', yaw: 'Yaw' }))
