@@ -114,7 +114,7 @@ test.each([
   ],
   ['tax equal to the total', 'sent.tax_cents = sent.total_cents', 'net, tax and total'],
   ['cash as card', `if (sent.payment_method === 'cash') sent.payment_method = 'card'`, 'tender'],
-  ['no discount', 'sent.metadata.discount_cents = 0', 'discount'],
+  ['twice its discount', 'sent.metadata.discount_cents *= 2', 'discount'],
   ['no store credit', 'sent.metadata.creditApplied = 0', 'store credit'],
 ])('an upload that sends %s is found out', async (_, fault, figure) => {
   expect(await problemsWith(QUEUED, queuedWith(fault), TENDERS)).toContain(`the cloud has the ${figure} of`);
