@@ -41,23 +41,20 @@ export function senderText(cloud: Cloud, by: string | null, senders: string | nu
   return names.length > 0 ? `, ${names.length > 1 ? 'say' : 'says'} ${names.join(' and ')}` : '';
 }
 
-/**
- * The same in SQL, behind whoever the row says it was `by`. What others have changed of it later is theirs alone. Devices choose the
- * ids of records, so those of two kinds may have the same.
- */
-export const senderSql = (kind: 'inventory' | 'transactions', rowId: string, by: string): string =>
+type Sent = 'inventory' | 'transactions';
+
+/** Devices choose the ids of records, so those of two kinds may have the same. */
+const isOfKindSql = (kind: Sent): string => `instr(record_id, ':${kind}:') = instr(record_id, ':')`;
+
+/** The same in SQL, behind whoever the row says it was `by`. What others have changed of it later is theirs alone. */
+export const senderSql = (kind: Sent, rowId: string, by: string): string =>
   `coalesce((SELECT iif(sent.sent_by <> ${by}, ', says ' || ${personNameSql('sender')}, '')
      FROM saved_answers sent JOIN users sender ON sender.id = sent.sent_by
-     WHERE sent.row_id = ${rowId} AND instr(sent.record_id, ':${kind}:') = instr(sent.record_id, ':') ORDER BY sent.rowid LIMIT 1), '')`;
+     WHERE sent.row_id = ${rowId} AND ${isOfKindSql(kind)} ORDER BY sent.rowid LIMIT 1), '')`;
 
 /** Call where a record goes on under another id: it is still its sender's. */
-export const keepSenders = ({ db }: Cloud, kind: 'inventory' | 'transactions', before: string, after: string): void =>
-  db.run(
-    'UPDATE saved_answers SET row_id = ? WHERE row_id = ? AND instr(record_id, ?) > 0',
-    after,
-    before,
-    `:${kind}:`,
-  );
+export const keepSenders = ({ db }: Cloud, kind: Sent, before: string, after: string): void =>
+  db.run(`UPDATE saved_answers SET row_id = ? WHERE row_id = ? AND ${isOfKindSql(kind)}`, after, before);
 
 export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
   return {
