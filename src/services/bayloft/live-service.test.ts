@@ -448,6 +448,41 @@ test('who has typed a count learns that a colleague has counted the same since',
   expect(await recountedAt()).toEqual(expect.any(String));
 });
 
+test.each([
+  ['is right', 0],
+  ['is four minutes ahead', 4],
+  ['is four minutes behind', -4],
+])('what has moved since a count was typed is the same on a till whose clock %s', async (_, ahead) => {
+  await cloud.advanceClock(-ahead * MINUTE_MS);
+  await sync();
+  const cloudTime = (minutesAgo: number) => toIso(cloud.cloud.now() - minutesAgo * MINUTE_MS);
+  const tillTime = (minutesAgo: number) => toIso(nowMs() - minutesAgo * MINUTE_MS);
+  const colleague = await cloud.signIn('kwabena');
+  const byColleague = (quantity_change: number, rest: object) =>
+    colleague.succeed('POST', '/inventory/adjust', {
+      product_id: noodles,
+      adjustment_type: 'correction',
+      quantity_change,
+      ...rest,
+    });
+  const bySale = (delta: number, minutesAgo: number) =>
+    recordInventoryAdjustment({ storeId, productId: noodles, delta, timestamp: tillTime(minutesAgo) });
+  const moved = () => readChangeSince({ storeId, productId: noodles }, tillTime(2));
+
+  await byColleague(-100, { changed_at: cloudTime(3) });
+  await byColleague(-20, { changed_at: cloudTime(1) });
+  await sync();
+  await bySale(-10, 3);
+  await bySale(-1, 1);
+  expect(await moved()).toMatchObject({ change: -21, recountedAt: null });
+  await sync();
+  expect(await moved()).toMatchObject({ change: -21, recountedAt: null });
+  const found = { counted_quantity: 900, counted_at: cloudTime(1), count_id: 'theirs' };
+  await byColleague(31, { metadata: found });
+  await sync();
+  expect(await moved()).toMatchObject({ change: -21, recountedAt: found.counted_at });
+});
+
 test('opening stock is recorded once, and never again when its record has grown old', async () => {
   const lines = [{ placeId: warehouseId, uomId: carton, qty: 2 }];
   const opening: BayloftLiveCommand = { kind: 'opening', input: { productId: milk, lines } };

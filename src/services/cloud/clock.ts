@@ -111,7 +111,7 @@ export function noteCloudTime(time: unknown, asked: Question): void {
   const cloudMs = parseTimeMs(time);
   if (cloudMs === null) return;
   // The network may have set the clock back meanwhile. Forward, the device may only have slept.
-  const askedAtMs = asked.atMs + Math.min(0, clockStandMs() - asked.standMs);
+  const askedAtMs = asked.atMs + Math.min(0, Math.round(clockStandMs() - asked.standMs));
   const setSinceMs = clockSetMs() - setMsAtMeasure;
   setMsAtMeasure += setSinceMs;
   bounds = { least: bounds.least + setSinceMs, most: bounds.most + setSinceMs };

@@ -7,6 +7,7 @@ import { withoutDust } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import { toLikelyCloudTime } from '#services/cloud/clock.ts';
 import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { upsertMetadata } from '#services/outbox/metadata.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -214,7 +215,8 @@ export async function planInventoryAdjustments(
     const ledgerRows = movements.map((movement) => ({
       id: movement.adjustmentId,
       ...describe(cause, movement),
-      created_at: timestamp,
+      // As the feed dates all others.
+      created_at: toLikelyCloudTime(timestamp),
     }));
     const writes = [
       writeFigures(),

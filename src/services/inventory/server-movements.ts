@@ -2,7 +2,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { insertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { nowIso, toIso } from '#lib/time.ts';
+import { toIso } from '#lib/time.ts';
 import { cloudNowMs } from '../cloud/clock.ts';
 import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
 import { type LocatedFigure, writeBalances, writeOutletStock } from './stock-rows.ts';
@@ -59,7 +59,7 @@ async function recordInLedger(
           adjusted_by: movement.adjustedBy,
           reference_type: movement.referenceType,
           reference_id: movement.referenceId,
-          created_at: movement.countedAt ?? movement.timestamp ?? nowIso(),
+          created_at: movement.countedAt ?? movement.timestamp ?? toIso(cloudNowMs()),
         }
       : [],
   );

@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatRecentTime } from '#lib/calendar/store-instants.ts';
 import { useAuthStore } from '#state/auth-store.ts';
+import { toLikelyCloudTime } from '../cloud/clock.ts';
 import { findFloorLocationId } from './floor-stock.ts';
 
 interface Place {
@@ -35,7 +36,7 @@ const MOVED_SQL = `
 
 export const UNMOVED = { change: 0, recountedAt: null };
 
-/** By product. A row without a location is the floor's. */
+/** By product, since times of this device. A row without a location is the floor's. */
 export async function readMovedSince(
   storeId: string,
   place: Place,
@@ -43,7 +44,13 @@ export async function readMovedSince(
   db?: LocalDb,
 ): Promise<ReadonlyMap<string, MovedSince>> {
   const ownId = useAuthStore.getState().user?.id ?? '';
-  const values = [JSON.stringify(countedAt), place.id, place.locationType === 'floor' ? storeId : null, ownId];
+  const since = Object.entries(countedAt).map(([id, at]) => [id, at && toLikelyCloudTime(at)]);
+  const values = [
+    JSON.stringify(Object.fromEntries(since)),
+    place.id,
+    place.locationType === 'floor' ? storeId : null,
+    ownId,
+  ];
   const rows = await withLocalDb((db) => db.all<MovedSince>(MOVED_SQL, values), db);
   return new Map(rows.map((row) => [row.productId, row]));
 }

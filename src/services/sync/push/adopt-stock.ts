@@ -2,10 +2,10 @@
 import { updateRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { nowIso, parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
-import { toLikelyCloudTime } from '#services/cloud/clock.ts';
+import { cloudNowMs, toLikelyCloudTime } from '#services/cloud/clock.ts';
 import { adoptServerLocationBalances } from '#services/inventory/server-movements.ts';
 import { withUnsentStock } from '#services/inventory/unsent-stock.ts';
 import { confirmStock } from '../apply/confirmed-stock.ts';
@@ -27,7 +27,7 @@ function readFigure({ row, result }: Answered) {
     quantityBefore: firstNumber(figure.quantity_before) ?? 0,
     adjustmentId: firstText(figure.adjustment_id),
     version: firstNumber(figure.version) ?? undefined,
-    timestamp: firstText(figure.updated_at, result.server_timestamp) ?? nowIso(),
+    timestamp: firstText(figure.updated_at, result.server_timestamp) ?? toIso(cloudNowMs()),
   };
 }
 
