@@ -10,6 +10,7 @@ import { parseSent } from './contract/reading.ts';
 import type { OpenCall, Route, Routes } from './core/call.ts';
 import type { Cloud } from './core/cloud.ts';
 import { CLOUD_FAULT, RecordedRefusal, Refusal } from './core/refusal.ts';
+import { restoreAccountHolders } from './customers/customers.ts';
 import { deviceIdOf, deviceKeyOf } from './devices/admission.ts';
 import { MAX_FILE_BYTES } from './media/files.ts';
 import { tellOfNewLeaders } from './members/new-leaders.ts';
@@ -77,6 +78,7 @@ function prepare(route: Route, sent: OpenCall): { run(): unknown; deviceId: stri
   const asCaller = { ...call, caller };
   const run = () => {
     const answered = answerForm(asCaller, () => route.answer(asCaller));
+    restoreAccountHolders(call.cloud);
     tellOfNewLeaders(call.cloud);
     notePacks(call.cloud);
     tellOfFoundLosses(call.cloud);

@@ -26,6 +26,7 @@ import {
   pass,
   readBy,
   rep,
+  visit,
 } from '#tests/adum.ts';
 import { DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
@@ -619,6 +620,37 @@ test.each([
   await (await cloud.signIn(next)).push();
   expect(await owed(customer_id)).toBe((bags - 10) * 3200);
   expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringMatching(/Dora[^\n]+is back with/)]);
+});
+
+test('whoever was deleted stays so where a till enters them once more, and comes back seen where their credit is spent', async () => {
+  const [customer_id, entered] = ['gone', { id: 'gone', name: 'Dora', phone: '0244777025' }];
+  await manager.push(operation('customers', entered), ledgerRow('payment', -32_000, { customer_id }));
+  await manager.push(operation('customers', { id: customer_id }, 'delete'));
+  await pass(1);
+  await cashier.push(operation('customers', entered));
+  expect((await cloud.row('customers', customer_id)).deleted_at).not.toBeNull();
+  await cashier.push(saleOnAccount('sold', 9, { customer_id }));
+  await pass(1);
+  await manager.push();
+  expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringMatching(/Dora[^\n]+is back with ₵320/)]);
+});
+
+test('so do they where an order of theirs grows', async () => {
+  const customer_id = 'gone';
+  await manager.push(
+    operation('customers', { id: customer_id, name: 'Dora', phone: '0244777025' }),
+    ledgerRow('payment', -32_000, { customer_id }),
+  );
+  await rep.push(
+    visit('visit', { customer_id }),
+    saleOnAccount('order', 1, { customer_id, visit_id: 'visit', ...LATER }),
+    ledgerRow('debit', 3200, { customer_id, transaction_id: 'order' }),
+  );
+  await manager.push(operation('customers', { id: customer_id }, 'delete'));
+  const items = [{ id: 'order-line', quantity: 9 }];
+  await rep.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+  expect(await owed(customer_id)).toBe(-3200);
+  expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringMatching(/Dora[^\n]+is back with ₵288/)]);
 });
 
 test.each([

@@ -164,7 +164,8 @@ function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone }: Customer, 
 
 /**
  * A debt may reach a customer who was deleted, and so may store credit, as from a cheque that clears or an order that is
- * cancelled. They come back with it, or nobody could collect or spend it. Credit that they had before stays behind.
+ * cancelled. They come back with it, or nobody could collect or spend it. Credit that they had before stays behind. Call
+ * after each request.
  */
 export function restoreAccountHolders(cloud: Cloud): void {
   cloud.logChanges();
@@ -173,8 +174,8 @@ export function restoreAccountHolders(cloud: Cloud): void {
   for (const { table, row, before } of cloud.changes)
     if (table === 'customers' && row.deleted_at && !owedBefore.has(String(row.id)))
       owedBefore.set(String(row.id), Number(before?.credit_balance_cents ?? 0));
-  const sql = `SELECT * FROM customers WHERE deleted_at IS NOT NULL AND (credit_balance_cents > 0
-    OR id IN (SELECT value FROM json_each(?)))`;
+  if (owedBefore.size === 0) return;
+  const sql = 'SELECT * FROM customers WHERE deleted_at IS NOT NULL AND id IN (SELECT value FROM json_each(?))';
   const known = cloud.db.all<Customer>(sql, JSON.stringify([...owedBefore.keys()]));
   // Who has paid all that they owed stays deleted, and so does who is one customer with another now.
   const due = known.filter(({ id, credit_balance_cents: owed }) => {

@@ -18,7 +18,6 @@ import { pick, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
-import { restoreAccountHolders } from '../customers/customers.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { tellOfChangedOrder } from '../messages/taken-orders.ts';
@@ -120,7 +119,6 @@ export const orderRoutes = described(orderCalls, {
     const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Order');
     const cancelled = cancelOrder(call.cloud, actor, sale, { reason: requireText(call.body, 'reason', 3, 200) });
     tellOfChangedOrder(call.cloud, actor, sale);
-    restoreAccountHolders(call.cloud);
     return { success: true, ...cancelled };
   }),
 

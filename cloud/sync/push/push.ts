@@ -9,7 +9,6 @@ import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
 import { CLOUD_FAULT, invalid, RecordedRefusal, Refusal } from '../../core/refusal.ts';
 import { hasColumn } from '../../core/tables.ts';
-import { restoreAccountHolders } from '../../customers/customers.ts';
 import { noteGivenBeyond } from '../../customers/ledger.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { noAccess } from '../../members/access.ts';
@@ -172,7 +171,6 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
   bookMissing(cloud, operations);
   tellWhatIsDue(cloud);
   lookAtMonths(cloud, caller.store);
-  restoreAccountHolders(cloud);
   // The same request may have renamed the label or removed it.
   operations.forEach(({ entityType, entityId, payload }, index) => {
     if (entityType === 'product_categories' && results[index]?.success)
