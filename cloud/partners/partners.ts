@@ -52,7 +52,9 @@ function membershipOfCustomer(cloud: Cloud, { merchant_id }: Store, { id, profil
 }
 
 function wasMemberOf(cloud: Cloud, partner_id: string | null, customerId: string | null, times: Times): boolean {
-  const { id, profile_id } = cloud.db.get('customers', customerId) ?? {};
+  const { id, profile_id, deleted_at } = cloud.db.get('customers', customerId) ?? {};
+  // Nobody asks in whose name somebody buys who was deleted.
+  if (deleted_at && Date.parse(deleted_at) < times[0]) return false;
   const ofPartner = partner_id && id ? cloud.db.where('partner_members', { partner_id }) : [];
   return ofPartner
     .filter((member) => member.customer_id === id || (profile_id && member.profile_id === profile_id))
@@ -90,7 +92,7 @@ export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, times: Times
 
 /** The customer's partner, unless it is archived or switched off at this outlet. */
 export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string | null) {
-  const customer = cloud.db.get('customers', customerId);
+  const customer = cloud.db.find('customers', { id: customerId, deleted_at: null });
   const stored = customer && cloud.db.get('partners', membershipOfCustomer(cloud, store, customer)?.partner_id);
   const partner = stored && partnerRecord(cloud, store, stored);
   return partner?.is_active && partner.active_at_outlet ? partner : null;

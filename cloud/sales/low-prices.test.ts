@@ -392,7 +392,9 @@ test('a pack that has become smaller is cheaper, and what it had held before is 
   expect(await soldTooCheap('old', 'new', 'both')).toEqual(['both']);
 });
 
-test('prices and coupons of a partner end with it, once a till has heard of that', async () => {
+test.each(['partner', 'member'])('prices and coupons end with their %s, once a till has heard of that', async (ended) => {
+  const customer_id = 'pupil';
+  await manager.push(operation('customers', { id: customer_id, name: 'Dora', phone: '0244777025' }));
   const outlet = `/stores/${manager.storeId}`;
   const ask = async (method: string, path: string, body: object) =>
     (await manager.succeed(method, outlet + path, body)).data;
@@ -401,10 +403,10 @@ test('prices and coupons of a partner end with it, once a till has heard of that
   const changes = [{ product_id: RICE, uom_id, sell_price_cents: 1600 }];
   await ask('PATCH', `/price-books/${price_book_id}/grid`, { changes });
   const { id: partner_id } = await ask('POST', '/partners', { name: 'Asafo Teachers', price_book_id });
-  await ask('POST', `/partners/${partner_id}/members`, AKUA);
+  await ask('POST', `/partners/${partner_id}/members`, { customer_id });
   await ask('POST', `/partners/${partner_id}/benefits/coupons`, { code: 'TERM50', percent_off: 50 });
   const atHalf = (id: string, more: JsonRecord) => {
-    const { payload, ...row } = sale(id, 1, { total_cents: 1600, ...AKUA, ...more });
+    const { payload, ...row } = sale(id, 1, { total_cents: 1600, customer_id, ...more });
     const items = [{ ...payload.items[0], unit_price_cents: 1600, subtotal_cents: 1600 }];
     return { ...row, payload: { ...payload, items } };
   };
@@ -416,7 +418,8 @@ test('prices and coupons of a partner end with it, once a till has heard of that
   await cashier.pull();
   await rep.pull();
   await pass(1);
-  await ask('PATCH', `/partners/${partner_id}`, { is_active: false });
+  if (ended === 'partner') await ask('PATCH', `/partners/${partner_id}`, { is_active: false });
+  else await manager.push(operation('customers', { id: customer_id }, 'delete'));
   await pass(1);
   await cashier.pull();
   await both(cashier, 'heard');
