@@ -392,41 +392,44 @@ test('a pack that has become smaller is cheaper, and what it had held before is 
   expect(await soldTooCheap('old', 'new', 'both')).toEqual(['both']);
 });
 
-test.each(['partner', 'member'])('prices and coupons end with their %s, once a till has heard of that', async (ended) => {
-  const customer_id = 'pupil';
-  await manager.push(operation('customers', { id: customer_id, name: 'Dora', phone: '0244777025' }));
-  const outlet = `/stores/${manager.storeId}`;
-  const ask = async (method: string, path: string, body: object) =>
-    (await manager.succeed(method, outlet + path, body)).data;
-  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
-  const { id: price_book_id } = await ask('POST', '/price-books', { name: 'Schools' });
-  const changes = [{ product_id: RICE, uom_id, sell_price_cents: 1600 }];
-  await ask('PATCH', `/price-books/${price_book_id}/grid`, { changes });
-  const { id: partner_id } = await ask('POST', '/partners', { name: 'Asafo Teachers', price_book_id });
-  await ask('POST', `/partners/${partner_id}/members`, { customer_id });
-  await ask('POST', `/partners/${partner_id}/benefits/coupons`, { code: 'TERM50', percent_off: 50 });
-  const atHalf = (id: string, more: JsonRecord) => {
-    const { payload, ...row } = sale(id, 1, { total_cents: 1600, customer_id, ...more });
-    const items = [{ ...payload.items[0], unit_price_cents: 1600, subtotal_cents: 1600 }];
-    return { ...row, payload: { ...payload, items } };
-  };
-  const both = (till: TestTill, name: string) =>
-    till.push(
-      atHalf(`${name} book`, { partner_id, price_book_id }),
-      atHalf(`${name} coupon`, { metadata: { coupon_code: 'TERM50' } }),
-    );
-  await cashier.pull();
-  await rep.pull();
-  await pass(1);
-  if (ended === 'partner') await ask('PATCH', `/partners/${partner_id}`, { is_active: false });
-  else await manager.push(operation('customers', { id: customer_id }, 'delete'));
-  await pass(1);
-  await cashier.pull();
-  await both(cashier, 'heard');
-  await both(rep, 'offline');
-  const named = await soldTooCheap('heard book', 'heard coupon', 'offline book', 'offline coupon');
-  expect(named).toEqual(['heard book', 'heard coupon']);
-});
+test.each(['partner', 'member'])(
+  'prices and coupons end with their %s, once a till has heard of that',
+  async (ended) => {
+    const customer_id = 'pupil';
+    await manager.push(operation('customers', { id: customer_id, name: 'Dora', phone: '0244777025' }));
+    const outlet = `/stores/${manager.storeId}`;
+    const ask = async (method: string, path: string, body: object) =>
+      (await manager.succeed(method, outlet + path, body)).data;
+    const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+    const { id: price_book_id } = await ask('POST', '/price-books', { name: 'Schools' });
+    const changes = [{ product_id: RICE, uom_id, sell_price_cents: 1600 }];
+    await ask('PATCH', `/price-books/${price_book_id}/grid`, { changes });
+    const { id: partner_id } = await ask('POST', '/partners', { name: 'Asafo Teachers', price_book_id });
+    await ask('POST', `/partners/${partner_id}/members`, { customer_id });
+    await ask('POST', `/partners/${partner_id}/benefits/coupons`, { code: 'TERM50', percent_off: 50 });
+    const atHalf = (id: string, more: JsonRecord) => {
+      const { payload, ...row } = sale(id, 1, { total_cents: 1600, customer_id, ...more });
+      const items = [{ ...payload.items[0], unit_price_cents: 1600, subtotal_cents: 1600 }];
+      return { ...row, payload: { ...payload, items } };
+    };
+    const both = (till: TestTill, name: string) =>
+      till.push(
+        atHalf(`${name} book`, { partner_id, price_book_id }),
+        atHalf(`${name} coupon`, { metadata: { coupon_code: 'TERM50' } }),
+      );
+    await cashier.pull();
+    await rep.pull();
+    await pass(1);
+    if (ended === 'partner') await ask('PATCH', `/partners/${partner_id}`, { is_active: false });
+    else await manager.push(operation('customers', { id: customer_id }, 'delete'));
+    await pass(1);
+    await cashier.pull();
+    await both(cashier, 'heard');
+    await both(rep, 'offline');
+    const named = await soldTooCheap('heard book', 'heard coupon', 'offline book', 'offline coupon');
+    expect(named).toEqual(['heard book', 'heard coupon']);
+  },
+);
 
 test('the report of agreed prices names each line that was sold below what the outlet charged, with no approval', async () => {
   await cloud.signIn('kwabena', 'adum', cashier.deviceId);
@@ -611,10 +614,13 @@ test('whoever is said to have agreed to low prices reads of them, once a day', a
   await pass(0);
   await agreed('with a copy of the manager’s proof', cashier, {}, { outbox_author_token });
   expect(await told()).toEqual([]);
+  // What counts as their own they read at once.
+  const [named] = await readBy(manager, 'named_sales');
+  expect(named?.match(/₵1.00, ₵31.00 below the usual price/g)).toHaveLength(2);
   await pass(25);
   await cashier.push();
   expect(await told()).toEqual([
-    expect.stringMatching(/\n\n[^\n]+, Akosua[^\n]+: 4 × [^\n]+ at ₵1.00 in place of ₵32.00$/),
+    expect.stringMatching(/\n\n[^\n]+, Akosua[^\n]+: 3 × [^\n]+ at ₵1.00 in place of ₵32.00$/),
   ]);
 });
 

@@ -123,8 +123,8 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
       // Else the report would name it, and say that nothing was given away.
       if ((line.public_unit_price_cents ?? 0) < public_unit_price_cents)
         save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
-      // Somebody else may have sent it as sold by whoever is said to have agreed.
-      noteApproval(cloud, sale, line, (!againSince && (cloud.senderId ?? cloud.userId)) || sale.cashier_id);
+      // Somebody else may have written it as sold by whoever is said to have agreed. What is only sent for them they read as theirs.
+      noteApproval(cloud, sale, line, (!againSince && cloud.workerId) || sale.cashier_id);
       continue;
     }
     const noted = againSince ? cloud.db.get('unapproved_prices', line.id) : undefined;
