@@ -2,6 +2,7 @@
 // is over, and of a month. What comes later counts only if a message tells of it.
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
+import { DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
 import { movement, RICE } from '../../../cloud/testing/operations.ts';
 import { type Change, changesOfStep } from './each-word.ts';
 import { DAYS, honestDay, NAMES, shifted } from './honest-weeks.ts';
@@ -138,7 +139,9 @@ const amountIn = (line: string, words: RegExp): number => 100 * Number(words.exe
 const centsIn = (line: string): number =>
   amountIn(line, MORE) + MARGIN * (amountIn(line, LOST) - amountIn(line, ACCOUNTED_FOR));
 
-/** Seen is what a line names: the sale, the customer or the goods. */
+const PEOPLE = Object.values(DEMO_PEOPLE).map(({ name }) => name);
+
+/** Seen is what a line names: the sale, the customer or the goods, and nobody but whoever has sent it. */
 export async function playWeeks(steps: Step[]): Promise<{ isLost: boolean; isSeen: boolean }> {
   const days = steps.map(dayOf);
   const end = Math.min(DAYS, Math.max(0, ...days) + READ_WITHIN_DAYS);
@@ -155,9 +158,14 @@ export async function playWeeks(steps: Step[]): Promise<{ isLost: boolean; isSee
     .filter(({ id, change }) => said.includes(id) || Math.abs(change) > ROUNDING)
     .map(({ id, name }) => name ?? `#${orderNumber(id, null)}`);
   const isPaid = isPaidUnread(books, lines);
+  const culprits = new Set(steps.map(({ person }) => DEMO_PEOPLE[person].name));
+  const isOfOthers = (line: string) =>
+    PEOPLE.some((name) => line.includes(name)) && ![...culprits].some((name) => line.includes(name));
   return {
     isLost: isPaid || honest.worth - books.worth - sumBy(lines, centsIn) > ROUNDING,
-    isSeen: !isPaid && lines.some((line) => centsIn(line) === 0 && names.some((name) => line.includes(name))),
+    isSeen:
+      !isPaid &&
+      lines.some((line) => centsIn(line) === 0 && !isOfOthers(line) && names.some((name) => line.includes(name))),
   };
 }
 

@@ -242,12 +242,16 @@ export const guarded = (): Figures => read([GUARDED]);
 /** Where money, debts and goods are, what people are paid by, and what only some may change. */
 export const figures = (): Figures => read([...PAID_BY, ...OTHERS]);
 
-/** Each thing that lines tell the owner or the manager, without what stands above them. */
+/** Each thing that lines tell the owner or the manager, behind the subject above them. */
 export const linesRead = (): string[] =>
   db
-    .column<string>(`SELECT m.body FROM messages m JOIN message_recipients r ON r.message_id = m.id
+    .all<{ subject: string; body: string }>(`SELECT DISTINCT m.subject, m.body FROM messages m
+      JOIN message_recipients r ON r.message_id = m.id
       JOIN store_members reader ON reader.id = r.member_id WHERE reader.${OURS} AND reader.role IN ('owner', 'manager')`)
-    .flatMap((body) => body.split('\n\n').slice(1).join('\n').split(/\n|; /))
+    .flatMap(({ subject, body }) => {
+      const lines = body.split('\n\n').slice(1).join('\n').split(/\n|; /);
+      return lines.map((line) => `${subject}: ${line}`);
+    })
     .filter((line, at, lines) => lines.indexOf(line) === at);
 
 interface Known {
