@@ -56,7 +56,7 @@ function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
   const { id, store_id, customer_id } = sale;
   const { isOnAccount, pickableCents } = openOrder(cloud, sale);
   // No device can say beforehand that it was done.
-  const request_key = signature(cloud, 'settle-cash', id);
+  const request_key = signature(cloud, 'settle-cash', `${id}:${actor.userId}`);
   if (!customer_id || !isOnAccount) return false;
   const isRepeat = cloud.db.find('credit_transactions', { request_key, transaction_id: id }) !== undefined;
   if (pickableCents === 0 && !isRepeat && sale.buyer_payment_status !== 'paid')

@@ -18,6 +18,7 @@ import {
   rep,
   stock,
 } from '#tests/adum.ts';
+import type { TestTill } from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -29,6 +30,7 @@ import {
   ofSale,
   operation,
   sale,
+  saleOnAccount,
   shortRefundOf,
   voided,
 } from '../testing/operations.ts';
@@ -197,4 +199,11 @@ test.each([
   await rep.push(sale('order', 5, { ...waits, payment_status: 'completed', metadata: { ...LATER.metadata, ...paid } }));
   const { status } = await cashier.call('POST', '/payments/sales/order/settle-cash', { store_id: cashier.storeId });
   expect(status).toBe(409);
+});
+
+test('who is paid for an order on account hears that a colleague was paid for it before', async () => {
+  await cashier.push(saleOnAccount('order', 5, LATER), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+  const paidTo = async ({ call, storeId: store_id }: TestTill) =>
+    (await call('POST', '/payments/sales/order/settle-cash', { store_id })).status;
+  expect([await paidTo(rep), await paidTo(rep), await paidTo(cashier)]).toEqual([200, 200, 409]);
 });

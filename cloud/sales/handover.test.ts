@@ -229,16 +229,21 @@ test.each([
   expect(await cloud.row('sales', 'order')).toMatchObject({ buyer_payment_status: 'paid' });
 });
 
+const FIRST_COLLECTION = { id: codCollectCreditIdForSale('order') };
+
 test.each([
-  [6000, {}],
-  [1, {}],
-  [1, { id: codCollectCreditIdForSale('order') }],
+  [6000, 'a colleague', {}],
+  [1, 'a colleague', {}],
+  [1, 'a colleague', FIRST_COLLECTION],
+  [6000, 'the same person', FIRST_COLLECTION],
 ])(
-  'what a till is paid for an order is in the drawer, though a colleague had taken %i pesewas of it unheard, as %o',
-  async (cents, as) => {
+  'what a till is paid for an order is in the drawer once, though %i pesewas had been taken unheard by %s, as %o',
+  async (cents, who, as) => {
     await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
     await pass(1);
-    await rep.push(ledgerRow('payment', -cents, { transaction_id: 'order', ...as }));
+    const taker = who === 'a colleague' ? rep : cashier;
+    await taker.push(ledgerRow('payment', -cents, { transaction_id: 'order', ...as }));
+    await BY_TILL();
     await BY_TILL();
     await pass(1);
     await manager.push();
@@ -246,15 +251,32 @@ test.each([
   },
 );
 
+const letGoBy = (decided_by?: string) => ({ cod_delivery_override: { reason: 'Pays tomorrow', decided_by } });
+
 test.each([
-  ['for all of its money', 16_000, []],
-  ['for a pesewa', 1, [/₵159.99 of order #ORDER$/]],
-])('an order at the door that is handed over %s is read about if that is not all', async (_, cents, told) => {
+  ['for all of its money', 16_000, {}, []],
+  ['for a pesewa', 1, {}, [/₵159.99 of order #ORDER$/]],
+  ['for a pesewa, as nobody has let it go,', 1, letGoBy(), [/₵159.99 of order #ORDER$/]],
+  ['for a pesewa, as a Sales Rep has let it go,', 1, letGoBy(DEMO_PEOPLE.yaw.id), [/₵159.99 of order #ORDER$/]],
+  ['for a pesewa, as the manager has let it go,', 1, letGoBy(DEMO_PEOPLE.kwabena.id), []],
+])('an order at the door that is handed over %s is read about if that is not all', async (_, cents, details, told) => {
   await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
-  await rep.push(ledgerRow('payment', -cents, { transaction_id: 'order' }), ofSale('order', -5), delivered('order'));
+  const paid = ledgerRow('payment', -cents, { transaction_id: 'order' });
+  await rep.push(paid, ofSale('order', -5), delivered('order', details));
   await pass(1);
   await cashier.push();
   expect(await readBy(manager, 'unpaid_goods')).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
+test.each([
+  ['another order', {}],
+  ['nothing in particular', { entity_type: 'payment_balance_allocations' }],
+])('what has paid for an order that was handed over pays for %s only beyond that', async (_, as) => {
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), sale('next', 10, { ...AT_DOOR, ...AKUA }));
+  await rep.push(ledgerRow('payment', -20_000, { id: 'paid', transaction_id: 'order' }), delivered('order'));
+  const share = (cents: number) => ({ ...allocation('paid', 'next', cents), ...as });
+  expect(await areTaken(rep, share(4001), share(4000))).toEqual([false, true]);
+  expect(await cloud.row('sales', 'order')).toMatchObject({ buyer_payment_status: 'paid' });
 });
 
 test.each([undefined, 'change_kept'])(

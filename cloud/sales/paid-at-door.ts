@@ -2,13 +2,14 @@
 // have changed since, or a cheque has bounced. Whoever keeps the rest could say so too, and its customer would owe that.
 
 import { formatCurrency } from '#lib/money.ts';
-import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
-import { openCents } from '#lib/trade/orders/open-orders.ts';
-import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
+import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { openOrder } from '../customers/open-orders.ts';
+import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { saleNumber } from '../messages/sale-number.ts';
@@ -23,18 +24,25 @@ export function awaitPaidAtDoor(cloud: Cloud, { id: record_id, store_id, payment
   if (payment_method === 'cod') gather(cloud, news, ROWS_COME_WITHIN_MS);
 }
 
-/** Whoever has let an order go unpaid, or taken a cheque for it, is named for that. */
-function isExplained(cloud: Cloud, sale: Sale): boolean {
-  const details = recordIn(cloud.db.get('transactions', sale.id), 'metadata');
-  const byCheque = entriesNaming(cloud, sale.id).some(({ type }) => CLEARS_LATER.includes(type));
-  return byCheque || Boolean(details[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
+/** Who runs the outlet has let it go unpaid, and reads of that if somebody else says so. */
+function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
+  const details = recordIn(cloud.db.get('transactions', id), 'metadata');
+  const { decided_by } = asRecord(details[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
+  return canOverrideCodDelivery(membershipOf(cloud, store_id, firstText(decided_by) ?? '')?.role);
+}
+
+/** But for what cheques were to bring. Whoever took one is named for it. */
+function owedUnsaid(cloud: Cloud, sale: Sale): number {
+  if (isCalledOff(sale) || isLetGo(cloud, sale)) return 0;
+  const bounced = entriesNaming(cloud, sale.id).filter((row) => clearingOf(row) === 'bounced');
+  return openOrder(cloud, sale).pickableCents - sumBy(bounced, ({ amount_cents }) => Math.abs(amount_cents));
 }
 
 export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {
   for (const { record_id, at } of news) {
     const sale = cloud.db.get('sales', record_id);
-    const cents = sale && !isCalledOff(sale) ? openCents(openOrder(cloud, sale)) : 0;
-    if (!sale || cents <= ROUNDING_CENTS || isExplained(cloud, sale)) continue;
+    const cents = sale ? owedUnsaid(cloud, sale) : 0;
+    if (!sale || cents <= ROUNDING_CENTS) continue;
     const name = displayName(cloud, by);
     tellOf(cloud, {
       store_id: store.id,

@@ -28,18 +28,25 @@ export const payableCents = (sale: Sale): number => sale.total_cents - sale.shor
 export const allocationsOf = (cloud: Cloud, saleId: string) =>
   SALE_ALLOCATION_TABLES.flatMap((table) => cloud.db.where(table, { sale_id: saleId, deleted_at: null }));
 
-const hasShares = (cloud: Cloud, paymentId: string): boolean =>
-  PAYMENT_SHARE_TABLES.some((table) => cloud.db.find(table, { credit_transaction_id: paymentId, deleted_at: null }));
+/** What others have of a payment that has no share of this sale yet. Null once it has one, and counts by that. */
+function sharedElsewhere(cloud: Cloud, credit_transaction_id: string, sale_id: string): number | null {
+  const shares = { credit_transaction_id, deleted_at: null };
+  if (cloud.db.find('payment_allocations', { ...shares, sale_id })) return null;
+  const others = PAYMENT_SHARE_TABLES.flatMap((table) => cloud.db.where(table, shares));
+  return sumBy(others, ({ status, amount_cents }) => (status === 'reversed' ? 0 : amount_cents));
+}
 
-/** Payments that name the sale, ahead of their shares or without any. What has shares counts by those. */
+/** Payments that name the sale, ahead of their shares or without any. */
 function unsharedCents(cloud: Cloud, saleId: string, exceptPaymentId?: string): number {
   const customer_id = cloud.db.get('sales', saleId)?.customer_id;
   if (!customer_id) return 0;
   const payments = entriesNaming(cloud, saleId)
     .filter((row) => row.customer_id === customer_id)
-    .filter((row) => PAYMENT_ENTRIES.includes(row.type) && !isBeyondSale(row) && row.id !== exceptPaymentId)
-    .filter(({ id }) => !hasShares(cloud, id));
-  return sumBy(payments, (row) => 0 - creditRowBalanceAmount(row));
+    .filter((row) => PAYMENT_ENTRIES.includes(row.type) && !isBeyondSale(row) && row.id !== exceptPaymentId);
+  return sumBy(payments, (row) => {
+    const elsewhere = sharedElsewhere(cloud, row.id, saleId);
+    return elsewhere === null ? 0 : Math.max(0, 0 - creditRowBalanceAmount(row) - elsewhere);
+  });
 }
 
 /** Without the payment `exceptPaymentId`, as far as no share of it is here. */

@@ -374,20 +374,20 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
   return isKnown ? 0 : leftToPay(cloud, sale, moneyOf(cloud, sale.id).received);
 }
 
-/** Each collection of an order has the next id. Null where this person's own is here already. */
-function freeCollectId(cloud: Cloud, saleId: string): string | null {
+/** Each collection of an order has the next id. Null where this one is here already, as its till tells of it again. */
+function freeCollectId(cloud: Cloud, saleId: string, cents: number): string | null {
   for (let index = 0; ; index++) {
     const id = codCollectCreditIdForSale(saleId, index);
     const known = cloud.db.get('credit_transactions', id);
     if (!known) return id;
-    if (known.recorded_by === cloud.workerId) return null;
+    if (known.recorded_by === cloud.workerId && known.amount_cents === 0 - cents) return null;
   }
 }
 
 /** Its till had not heard that the order has come onto an account, and so has sent no payment onto that. */
 function payOntoAccount(cloud: Cloud, transaction: Transaction, cents: number, paidAt: string): void {
   const { id: transaction_id, store_id, customer_id } = transaction;
-  const id = freeCollectId(cloud, transaction_id);
+  const id = freeCollectId(cloud, transaction_id, cents);
   if (!customer_id || !id) return;
   const taken = { recorded_by: cloud.workerId, visit_id: paidOnVisit(cloud, transaction, paidAt), created_at: paidAt };
   saveLedgerRow(cloud, {

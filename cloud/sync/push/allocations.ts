@@ -1,7 +1,9 @@
 // Which money of an account pays which sale. Nothing is paid twice, and no payment pays more than it has brought.
 
+import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { firstText, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
 import { pick, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
@@ -12,7 +14,14 @@ import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { accountHolderOf, chargeBeforePayment, evenOutDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { wasChanged } from '../../sales/order-stock.ts';
 import { moveShare, SHARE_STEPS, type ShareTable, shareStatusOf } from '../../sales/payment-shares.ts';
-import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
+import {
+  allocationsOf,
+  isCalledOff,
+  leftToPay,
+  moneyOf,
+  PAYMENT_SHARE_TABLES,
+  refreshSale,
+} from '../../sales/sale-state.ts';
 import { wentBackWithVoid } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { noteCardPayments } from './given-credit.ts';
@@ -62,13 +71,21 @@ function centsForSale(authored: AuthoredOperation, saleId: string, amount: numbe
   throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
 }
 
-function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amount: number): void {
+/** A payment that names a sale pays that first, whatever its other shares say. */
+function keptForItsSale(cloud: Cloud, payment: LedgerRow): number {
+  const sale = isBeyondSale(payment) ? undefined : cloud.db.get('sales', payment.transaction_id);
+  const { received, isSettled } = moneyOf(cloud, sale?.id ?? '', payment.id);
+  return sale && !isSettled && !isCalledOff(sale) ? Math.max(0, leftToPay(cloud, sale, received)) : 0;
+}
+
+function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amount: number, saleId: string | null) {
   const { cloud } = authored;
   if (!isCustomerOf(authored, payment)) throw rejected('ALLOCATION_OVER_PAYMENT', "This payment is another customer's");
   const others = PAYMENT_SHARE_TABLES.flatMap((table) =>
     cloud.db.where(table, { credit_transaction_id: payment.id, deleted_at: null }),
   );
-  if (heldCents(others, 'applied', 'pending') + amount > 0 - payment.amount_cents) {
+  const keptCents = saleId === payment.transaction_id ? 0 : keptForItsSale(cloud, payment);
+  if (heldCents(others, 'applied', 'pending') + keptCents + amount > 0 - payment.amount_cents) {
     throw rejected('ALLOCATION_OVER_PAYMENT', 'Total allocated exceeds payment amount');
   }
 }
@@ -107,7 +124,7 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
   if (status !== 'reversed') {
     if (needsPayment && !payment) throw parentMissing();
     if (sale_id) amount_cents = centsForSale(authored, sale_id, amount_cents, payment);
-    if (payment) assertPaymentHolds(authored, payment, amount_cents);
+    if (payment) assertPaymentHolds(authored, payment, amount_cents, sale_id);
     if (sale_id && !needsPayment) amount_cents = creditThatCounts(authored, sale_id, amount_cents);
   }
   const { created_at } = withTimesHere(authored, payload, ['created_at']);
