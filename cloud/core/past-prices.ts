@@ -36,7 +36,9 @@ type PricedTable = keyof typeof PRICED;
 
 const isPriced = (table: TableName): table is PricedTable => Object.hasOwn(PRICED, table);
 
-const rowIdOf = (table: PricedTable, row: object): string => [table, ...keyOf(table, row)].join(':');
+/** Devices choose ids, and may put a colon into one. */
+const rowIdOf = (table: PricedTable, row: object): string =>
+  [table, ...keyOf(table, row).map((part) => encodeURIComponent(String(part)))].join(':');
 
 /** Until an outlet has a price of its own, it charges that of the product. */
 const UNPRICED: Partial<Record<TableName, object>> = {
@@ -72,7 +74,7 @@ export function notePastPrices(cloud: Cloud, table: TableName, known: object | u
 /** The row as it stands, by the name that its past prices bear. */
 export function pricedRow(cloud: Cloud, rowId: string): StoredRow | undefined {
   const [table = '', ...key] = rowId.split(':');
-  return isPriced(table as TableName) ? cloud.db.byKey(table as PricedTable, key) : undefined;
+  return isPriced(table as TableName) ? cloud.db.byKey(table as PricedTable, key.map(decodeURIComponent)) : undefined;
 }
 
 interface State<R> {

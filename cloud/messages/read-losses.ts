@@ -26,7 +26,7 @@ const kept = (cloud: Cloud, store: Row<'stores'>): JsonRecord =>
 
 /** A count has a row for each time that it was typed or corrected. */
 const changeOf = ({ id, reference_type, reference_id, location_id }: Row<'inventory_adjustments'>): string =>
-  reference_type === 'count' ? `${reference_id} ${location_id}` : id;
+  reference_type === 'count' ? JSON.stringify([reference_id, location_id]) : id;
 
 /** How many of a product, by the month in which they were lost, by whoever has said so, and by what was said. */
 function lossesBefore(cloud: Cloud, store: Row<'stores'>, until: string): Map<string, number> {
@@ -70,11 +70,13 @@ function changesOf(before: JsonRecord, now: Map<string, number>): Change[] {
     const [month, product, person, change] = JSON.parse(key);
     return { month, product, person, change, by: (now.get(key) ?? 0) - Number(before[key] ?? 0) };
   });
-  return [...Map.groupBy(changes, ({ product, change }) => `${product} ${change}`).values()].flatMap((same) => {
-    const by = sumBy(same, (each) => each.by);
-    const [most] = same.toSorted((a, b) => (b.by - a.by) * Math.sign(by));
-    return most && Math.abs(by) > TOLERANCE ? [{ ...most, by }] : [];
-  });
+  return [...Map.groupBy(changes, ({ product, change }) => JSON.stringify([product, change])).values()].flatMap(
+    (same) => {
+      const by = sumBy(same, (each) => each.by);
+      const [most] = same.toSorted((a, b) => (b.by - a.by) * Math.sign(by));
+      return most && Math.abs(by) > TOLERANCE ? [{ ...most, by }] : [];
+    },
+  );
 }
 
 function textOf(cloud: Cloud, store: Row<'stores'>, changes: Change[]): string {

@@ -91,8 +91,8 @@ const dayOf = (at: number): number => Math.floor(at / DAY_MS);
  * which has needed no more than the rest.
  */
 function asOneChange({ id, reference_type, reference_id, adjusted_by }: Movement): string {
-  if (reference_type === 'count') return [reference_id, adjusted_by].join();
-  return OF_SALE.includes(reference_type) ? String(reference_id) : id;
+  if (reference_type === 'count') return JSON.stringify([reference_id, adjusted_by]);
+  return JSON.stringify(OF_SALE.includes(reference_type) ? [reference_id] : id);
 }
 
 const joined = (rows: Movement[]): Movement[] =>

@@ -210,7 +210,7 @@ function tellOfVoidedSince(cloud: Cloud, moved: Cloud['changes'], isCorrected: b
   const isBack = ({ row }: Cloud['changes'][number]) =>
     row.reference_type === 'void' && Number(row.quantity_change) > 0;
   if (!isCorrected && !ofSales.some(isBack)) return;
-  for (const same of Map.groupBy(ofSales, ({ row }) => `${row.reference_id} ${row.product_id}`).values()) {
+  for (const same of Map.groupBy(ofSales, ({ row }) => JSON.stringify([row.reference_id, row.product_id])).values()) {
     if (same.some(isBack) === same.some(({ row }) => Number(row.quantity_change) < 0)) continue;
     const [{ row }] = same as [(typeof same)[number]];
     const [sale, product] = [String(row.reference_id), String(row.product_id)];
@@ -289,7 +289,7 @@ function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
   tellOfVoidedSince(cloud, moved, corrected.length > 0);
   notePutBackMeanwhile(cloud, moved);
   const byIds = new Map(corrected.length > 0 ? moved.map(({ row, by = null }) => [row.id, by]) : []);
-  for (const same of Map.groupBy(corrected, ({ row }) => `${row.reference_id} ${placeOf(row)}`).values()) {
+  for (const same of Map.groupBy(corrected, ({ row }) => JSON.stringify([row.reference_id, placeOf(row)])).values()) {
     const [{ row }] = same as [(typeof same)[number]];
     const added = sumOf(same);
     const floor = floorId(String(row.store_id));

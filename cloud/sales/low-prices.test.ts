@@ -830,21 +830,23 @@ test('a sale that is kept back until its price has risen again is in the report'
   expect(await givenAway()).toEqual([true, 12_800]);
 });
 
-test('the owner reads which prices a manager has lowered for a short time', async () => {
-  const price = async (price_cents: number) => {
-    const { version } = await cloud.row('products', RICE);
-    await areTaken(manager, operation('products', { id: RICE, price_cents, base_version: version }, 'update'));
-  };
-  const told = async () => (await cloud.rows('messages', { type: 'short_prices' })).map(({ body }) => body);
-  await price(3000);
-  await pass(30);
-  await price(3200);
-  expect(await told()).toEqual([]);
-  await price(100);
-  await cloud.advanceClock(HOUR_MS);
-  await price(3200);
-  expect(await told()).toEqual([expect.stringMatching(/Kwabena[^\n]+\n\n[^\n]+: ₵1.00 from [^\n]+ until [^\n]+$/)]);
-});
+test.each([RICE, 'basmati: 1 kg'])(
+  'the owner reads which prices a manager has lowered for a short time: %s',
+  async (id) => {
+    const { name, base_uom_id } = await cloud.row('products', RICE);
+    if (id !== RICE) await manager.push(operation('products', { id, name, base_uom_id, price_cents: 3200 }));
+    const price = (price_cents: number) => edit(manager, 'products', id, { price_cents });
+    const told = async () => (await cloud.rows('messages', { type: 'short_prices' })).map(({ body }) => body);
+    await price(3000);
+    await pass(30);
+    await price(3200);
+    expect(await told()).toEqual([]);
+    await price(100);
+    await cloud.advanceClock(HOUR_MS);
+    await price(3200);
+    expect(await told()).toEqual([expect.stringMatching(/Kwabena[^\n]+\n\n[^\n]+: ₵1.00 from [^\n]+ until [^\n]+$/)]);
+  },
+);
 
 test('prices that were lower on a till without a network are not said to have been so for a moment only', async () => {
   const { base_uom_id: uom_id } = await cloud.row('products', RICE);

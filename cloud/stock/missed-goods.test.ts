@@ -130,6 +130,15 @@ describe('what has left before a count, and is told of after it', () => {
   });
 });
 
+test('what a count has missed is a loss, though another one has found as many of a product whose id reads like its own', async () => {
+  const keeper = await signInKeeper();
+  const metadata = (counted_quantity: number) => ({ counted_quantity, counted_at: ago(0) });
+  const missed = { reference_id: 'her count', metadata: metadata((await stock()) - 50) };
+  const found = { reference_id: 'her', product_id: `count ${RICE}`, metadata: metadata(50) };
+  for (const count of [missed, found]) await keeper.push(movement(0, { reference_type: 'count', ...count }));
+  expect(await losses()).toEqual([expect.stringContaining(': 50')]);
+});
+
 const typeCount = (till: TestTill, reference_id: string, counted_quantity: number, counted_at: string) =>
   till.push(movement(0, { reference_type: 'count', reference_id, metadata: { counted_quantity, counted_at } }));
 const countHers = (till: TestTill, counted_quantity: number, counted_at: string) =>

@@ -34,6 +34,6 @@ export const readOpenMs = (metadata: unknown): number =>
  * somebody else takes away under the id of a count that found more is not made good by that.
  */
 export const ONE_CHANGE_SQL = `CASE WHEN m.reference_type = 'count'
-  THEN concat_ws(' ', 'count', m.reference_id, m.product_id, m.location_id, m.adjusted_by) ELSE m.rowid END`;
+  THEN json_array(m.reference_id, m.product_id, m.location_id, m.adjusted_by) ELSE m.rowid END`;
 
 export const CHANGE_TYPE_SQL = `CASE WHEN m.reference_type = 'count' THEN 'correction' ELSE m.adjustment_type END`;
