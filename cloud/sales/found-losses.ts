@@ -226,13 +226,25 @@ function tellOfVoidedSince(cloud: Cloud, moved: Cloud['changes'], isCorrected: b
   }
 }
 
-/** What has another id now was heard under its first one. */
-const HEARD_SINCE = `SELECT moved.*, min(log.at_ms) AS heard_ms FROM change_log log
-    LEFT JOIN left_ids gone ON gone.id = 'inventory_adjustments:' || log.entity_id
-    JOIN inventory_adjustments moved ON moved.id IN (log.entity_id, gone.present_id)
-  WHERE log.at_ms > ? AND log.table_name = 'inventory_adjustments' AND log.operation = 'create'
-    AND log.entity_id NOT IN (SELECT present_id FROM left_ids WHERE present_id NOTNULL)
-  GROUP BY moved.id`;
+const MADE_SINCE = `SELECT log.entity_id AS id, log.at_ms, gone.id AS left_id FROM change_log log
+    LEFT JOIN left_ids gone ON gone.present_id = log.entity_id AND gone.id GLOB 'inventory_adjustments:*'
+  WHERE log.at_ms > ? AND log.table_name = 'inventory_adjustments' AND log.operation = 'create' ORDER BY log.position`;
+
+/** What goes on under another id was heard under its first one, which may be another movement's by now. */
+function heardSince({ db }: Cloud, sinceMs: number): (Movement & { heard_ms: number })[] {
+  const heard = new Map<string, number>();
+  const made = db.all<{ id: string; at_ms: number; left_id: string | null }>(MADE_SINCE, sinceMs);
+  for (const { id, at_ms, left_id } of made) {
+    const firstId = left_id?.slice('inventory_adjustments:'.length) ?? id;
+    const heard_ms = left_id ? heard.get(firstId) : at_ms;
+    heard.delete(firstId);
+    if (heard_ms !== undefined) heard.set(id, heard_ms);
+  }
+  return [...heard].flatMap(([id, heard_ms]) => {
+    const moved = db.get('inventory_adjustments', id);
+    return moved ? [{ ...moved, heard_ms }] : [];
+  });
+}
 
 /** A count is corrected by whoever has caused that. What the cloud puts right is by nobody, and of whoever had moved the same before. */
 function moverOf({ db }: Cloud, row: Movement): string | null {
@@ -254,7 +266,7 @@ function notePutBackMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
   });
   if (lines.length === 0) return;
   const earliest = Math.min(...lines.map(({ since }) => Date.parse(since)));
-  const heard = Map.groupBy(cloud.db.all<Movement & { heard_ms: number }>(HEARD_SINCE, earliest), placeOf);
+  const heard = Map.groupBy(heardSince(cloud, earliest), placeOf);
   for (const { row, since } of lines) {
     const isMeanwhile = ({ heard_ms, created_at }: Movement & { heard_ms: number }) =>
       heard_ms > Date.parse(since) && created_at <= since;

@@ -6,7 +6,18 @@ import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, messages, pass, readBy, rep, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
-import { AKUA, AT_DOOR, change, LATER, movement, ofSale, RICE, returnOf, sale } from '../testing/operations.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  LATER,
+  ledgerRow,
+  movement,
+  ofSale,
+  RICE,
+  returnOf,
+  sale,
+} from '../testing/operations.ts';
 
 /** Bags of rice, by the day of the count that has missed them. */
 async function losses(): Promise<string[]> {
@@ -144,7 +155,17 @@ const typeCount = (till: TestTill, reference_id: string, counted_quantity: numbe
 const countHers = (till: TestTill, counted_quantity: number, counted_at: string) =>
   typeCount(till, 'hers', counted_quantity, counted_at);
 
+const OF_ORDER = packedLineId('order', 'order-line');
+
 type Step = (keeper: TestTill, at: string, there: number) => Promise<unknown>;
+
+/** She misses 50 bags, or types that they are there. */
+const countUnder =
+  (adjustment_id: string, change: -50 | 50): Step =>
+  (keeper, counted_at, there) => {
+    const metadata = { counted_quantity: there + Math.min(0, change), counted_at };
+    return keeper.push(movement(change, { adjustment_id, reference_type: 'count', reference_id: 'hers', metadata }));
+  };
 
 test.each<[string, { before?: Step; meanwhile: Step }, RegExp[]]>([
   [
@@ -172,11 +193,7 @@ test.each<[string, { before?: Step; meanwhile: Step }, RegExp[]]>([
   [
     'she does so, and the id under which she had missed them is needed for an order',
     {
-      before: (keeper, counted_at, there) => {
-        const metadata = { counted_quantity: there - 50, counted_at };
-        const adjustment_id = packedLineId('order', 'order-line');
-        return keeper.push(movement(-50, { adjustment_id, reference_type: 'count', reference_id: 'hers', metadata }));
-      },
+      before: countUnder(OF_ORDER, -50),
       meanwhile: async (keeper, at, there) => {
         await countHers(keeper, there, at);
         await cashier.push(sale('order', 1, { ...AT_DOOR, ...AKUA }));
@@ -185,14 +202,39 @@ test.each<[string, { before?: Step; meanwhile: Step }, RegExp[]]>([
     [/Esi[^:]*: 50 ×/],
   ],
   [
+    'she does so, and that order is packed as well',
+    {
+      before: countUnder(OF_ORDER, -50),
+      meanwhile: async (keeper, at, there) => {
+        await countHers(keeper, there, at);
+        await cashier.push(sale('order', 1, { ...AT_DOOR, ...AKUA }));
+        await rep.push(ofSale('order', -1, { adjustment_id: OF_ORDER }));
+      },
+    },
+    [/Esi[^:]*: 50 ×/],
+  ],
+  [
     'she does so under an id that is needed for an order then',
     {
       before: (keeper, at, there) => countHers(keeper, there - 50, at),
-      meanwhile: async (keeper, counted_at, there) => {
-        const metadata = { counted_quantity: there, counted_at };
-        const adjustment_id = packedLineId('order', 'order-line');
-        await keeper.push(movement(50, { adjustment_id, reference_type: 'count', reference_id: 'hers', metadata }));
+      meanwhile: async (keeper, at, there) => {
+        await countUnder(OF_ORDER, 50)(keeper, at, there);
         await cashier.push(sale('order', 1, { ...AT_DOOR, ...AKUA }));
+      },
+    },
+    [/Esi[^:]*: 50 ×/],
+  ],
+  [
+    'she does so under an id that a payment has been given',
+    {
+      before: async (keeper, at, there) => {
+        await countHers(keeper, there - 50, at);
+        await cashier.push(ledgerRow('payment', -100, { id: 'paid' }));
+        await cashier.push(sale('paid'));
+      },
+      meanwhile: async (keeper, at, there) => {
+        const [payment] = await cloud.rows('credit_transactions', { amount_cents: -100 });
+        await countUnder(payment.id, 50)(keeper, at, there);
       },
     },
     [/Esi[^:]*: 50 ×/],

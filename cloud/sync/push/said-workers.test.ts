@@ -71,6 +71,20 @@ test.each(WHO_HAS_IT)('what %s was paid at the door is with them, though %s send
   expect(await readBy({ akosua: cashier, yaw: rep }[taker], 'named_sales')).toEqual(words);
 });
 
+test.each([
+  ['has come onto an account', () => manager.push(ledgerRow('payment', -1, { transaction_id: 'order' }))],
+  ['was called off', () => manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' })],
+])('whoever is said to have been paid for an order that %s reads of the money', async (_, meanwhile) => {
+  await rep.push(visit('visit'), sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await meanwhile();
+  const metadata = { ...AT_DOOR.metadata, cash_paid_cents: 15_000 };
+  const paid = { ...sale('order', 5, { ...AT_DOOR, payment_status: 'completed', metadata }), operation: 'update' };
+  expect(await send('akosua', 'yaw', [paid])).toEqual([true]);
+  expect(await readBy(rep, 'named_sales')).toEqual([
+    expect.stringMatching(/: payment of ₵150.00 from Akua Donkor, taken on a visit$/),
+  ]);
+});
+
 test.each(WHO_HAS_IT)(
   'what a customer has paid %s off their debt is with them, though %s sends it',
   async (taker, sender) => {

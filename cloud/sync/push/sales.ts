@@ -11,6 +11,7 @@ import {
   canOverrideCodDelivery,
 } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { omit, pick } from '../../core/input.ts';
 import { recordIn } from '../../core/known-rows.ts';
@@ -261,15 +262,30 @@ function tellOfLesserFirst(
   );
 }
 
+/** Cash for an order that stands elsewhere than with it: on its customer's account, or as a case, to be given back. */
+function paidBesides({ db }: Cloud, { id, customer_id }: Row<'transactions'>): JsonRecord[] {
+  const cases = paidTwiceOf(db.get('transactions', id) ?? {}).filter(({ byCustomer }) => byCustomer);
+  return [
+    ...db.where('credit_transactions', { transaction_id: id, type: 'payment', deleted_at: null }),
+    ...cases.map(({ at: created_at, cents, visit_id }) => {
+      const payment = { type: 'payment', amount_cents: 0 - cents, customer_id, visit_id, created_at };
+      return { id: `${id}:${created_at}`, ...payment };
+    }),
+  ];
+}
+
 function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {
   const { cloud, actor, worker, payload } = authored;
   const before = cloud.db.get('sales', known.id);
+  const paidBefore = new Set(paidBesides(cloud, known).map(({ id }) => id));
   tellOfLesserFirst(authored, sent, known);
   saveTransaction(cloud, actor.store, {
     transaction: { ...ownPartOf(authored, withOwnCustomer(authored, sent), known), id: known.id },
     lines: linesIn(authored, sent),
     idempotencyKey: firstText(payload.idempotency_key),
   });
+  const payment = paidBesides(cloud, known).find(({ id }) => !paidBefore.has(id));
+  if (payment) authored.found.set('payment', payment);
   const after = cloud.db.get('sales', known.id);
   if (!before || !after) return;
   followStage(cloud, before, after, changedAt(authored));

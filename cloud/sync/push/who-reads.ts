@@ -164,7 +164,11 @@ function termsOf(authored: AuthoredOperation): string {
 
 /** What was done, and when: by the right time, whatever the clock of the device said. */
 function workOf(authored: AuthoredOperation): { line: string; at: string } | null {
-  const { cloud, madeAt, clockAheadMs } = authored;
+  const { cloud, madeAt, clockAheadMs, entityType, found } = authored;
+  const payment = entityType === 'transactions' && found.get('payment');
+  // Its till had not heard that the order has come onto an account, was paid or called off, and so sends it as paid.
+  if (payment)
+    return workOf({ ...authored, entityType: 'credit_transactions', payload: asRecord(payment), clockAheadMs: 0 });
   const trade = tradeOf(authored);
   const line = trade ? `${trade}${termsOf(authored)}` : otherWorkOf(authored);
   const time = trade ? firstText(sentRowOf(authored).created_at, madeAt) : madeAt;
