@@ -1,5 +1,4 @@
 import { isOutletsId, saysWhose } from '#lib/outlet-ids.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { baseUnitOf, discountAfter, PRICED_BY_UNIT, UNPRICED, wasBaseUnit } from '#lib/trade/money/product-prices.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -8,6 +7,7 @@ import { saveEdit } from '../core/edits.ts';
 import { omit, pickTyped, requireText, textList } from '../core/input.ts';
 import { conflict, Refusal } from '../core/refusal.ts';
 import { create, remove, save, storedValues, survivorId } from '../core/rows.ts';
+import { cloudId } from '../core/signing.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
@@ -67,7 +67,7 @@ function openStock(cloud: Cloud, store: Row<'stores'>, product_id: string, quant
   save(cloud, 'inventory', { product_id, store_id: store.id, tenant_id: store.id });
   if (quantity === 0 || !isLegacyOutlet(cloud, store.id)) return;
   moveStock(cloud, requireLocation(cloud, store, null), {
-    id: seededUuid(`opening:${store.id}:${product_id}`),
+    id: cloudId(cloud, 'opening', `${store.id}:${product_id}`),
     product_id,
     location_id: null,
     quantity_change: quantity,

@@ -1,4 +1,5 @@
 import { createHmac, hash, timingSafeEqual } from 'node:crypto';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
 
@@ -30,6 +31,9 @@ export const sameSecret = (a: string, b: string): boolean =>
 
 export const signature = (cloud: Cloud, purpose: Purpose, text: string): string =>
   createHmac('sha256', `${cloud.secret}:${purpose}`).update(text).digest('base64url');
+
+/** The id of what only the cloud writes. Nobody can work it out, and have something else stand there first. */
+export const cloudId = (cloud: Cloud, kind: string, of: string): string => seededUuid(`${kind}:${cloud.secret}:${of}`);
 
 /** A JWT; without `expiresMs` it holds for ever. */
 export function signToken(cloud: Cloud, purpose: Purpose, claims: JsonRecord, expiresMs?: number): string {

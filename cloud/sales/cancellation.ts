@@ -1,5 +1,4 @@
 import { withoutDust } from '#lib/quantity.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
@@ -12,6 +11,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { cloudId } from '../core/signing.ts';
 import { entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
@@ -65,7 +65,7 @@ export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
   if (credit)
     saveLedgerRow(cloud, {
       ...pick(credit, ['customer_id', 'store_id', 'transaction_id', 'type']),
-      id: seededUuid(`void-offset:${credit.id}`),
+      id: cloudId(cloud, 'void-offset', credit.id),
       amount_cents: -credit.amount_cents,
       notes: 'Given back when the order was voided',
     });

@@ -4,7 +4,6 @@
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { allocateCents } from '#lib/money.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
@@ -28,6 +27,7 @@ import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
+import { cloudId } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
 import { isPutRight } from '../stock/movements.ts';
@@ -80,7 +80,7 @@ function missingLines(cloud: Cloud, { id: saleId }: Sale) {
   });
 }
 
-const refundedTwiceId = (sale: Sale): string => seededUuid(`tavo:refunded-twice:${sale.id}`);
+const refundedTwiceId = (cloud: Cloud, sale: Sale): string => cloudId(cloud, 'refunded-twice', sale.id);
 
 /**
  * A provider has still to pay, and pays the right amount. Store credit has not left the account, and is put right there.
@@ -94,7 +94,7 @@ function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cen
     return;
   }
   adjustAccount(cloud, sale, {
-    id: refundedTwiceId(sale),
+    id: refundedTwiceId(cloud, sale),
     transaction_id: refund.id,
     amount_cents: cents,
     cause: 'refunded_twice',
@@ -113,7 +113,7 @@ function takeCreditBack(cloud: Cloud, sale: Sale): void {
   );
   if (leftCents >= 0) return;
   const notes = voidedNotes(null, NOTHING_SUPPLIED);
-  adjustAccount(cloud, sale, { id: refundedTwiceId(sale), amount_cents: -leftCents, notes });
+  adjustAccount(cloud, sale, { id: refundedTwiceId(cloud, sale), amount_cents: -leftCents, notes });
 }
 
 /** `tillCents`: what the missing goods were worth to the till that packed the order. */

@@ -5,7 +5,6 @@ import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import {
   keptFromDecisionIdForSale,
   keptFromVoidIdForSale,
-  missingVoidIdForSale,
   voidReversalIdForSale,
 } from '#lib/trade/money/ledger-ids.ts';
 import { creditRowBalanceAmount, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
@@ -15,6 +14,7 @@ import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
+import { cloudId } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming, entryOf, type LedgerRow, rowsOfVoid, saveLedgerRow } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
@@ -56,6 +56,9 @@ export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | u
   }
 }
 
+/** Stands in the place of what the rows of a void leave out. */
+const missingVoidId = (cloud: Cloud, saleId: string): string => cloudId(cloud, 'missing-void', saleId);
+
 /**
  * What was charged for the sale and has not been taken off again is what went back beyond the money that came with it: that
  * part had been paid on the account. Above 0, the customer has got too much. Below, too little: they get that, but no more
@@ -72,7 +75,7 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
     : sumBy(brought, ({ way, isLater, cents }) => (isLater || way === 'store_credit' ? 0 : cents));
   // Its till's own rows name no sale, and may do so all the same.
   const takenOff = rowsOfVoid(cloud, sale);
-  const otherIds = [...takenOff.map(({ id }) => id), missingVoidIdForSale(sale.id)];
+  const otherIds = [...takenOff.map(({ id }) => id), missingVoidId(cloud, sale.id)];
   const charged = entriesNaming(cloud, sale.id).filter(
     (row) => !PAYMENT_ENTRIES.includes(row.type) && !isCausedBy(row, 'refunded_twice') && !otherIds.includes(row.id),
   );
@@ -99,7 +102,7 @@ function evenOutVoid(cloud: Cloud, saleId: string): void {
     flagUnheard(cloud, saleId, noted);
     return;
   }
-  const entry = { id: missingVoidIdForSale(saleId), store_id: sale.store_id, type: 'adjustment' };
+  const entry = { id: missingVoidId(cloud, saleId), store_id: sale.store_id, type: 'adjustment' };
   const missing = missingCents(cloud, sale, noted);
   const amount_cents = Math.abs(missing) > ROUNDING_CENTS ? missing : 0;
   if (amount_cents === (entryOf(cloud, entry)?.amount_cents ?? 0)) return;

@@ -681,6 +681,22 @@ test('a delivery is in stock once, whatever stands under the id of its movement'
   expect(await stock()).toBe(before + 68);
 });
 
+test('a transfer of an earlier build, whose movements had other ids, moves its goods no second time', async () => {
+  const before = await stock();
+  const items = [{ product_id: RICE, quantity: before }];
+  const transfer = { destination_location_id: DEMO_BUSINESS.vanId, items };
+  const { id } = await manager.succeed('POST', '/transfers', transfer);
+  const [line] = (await manager.succeed('GET', `/transfers/${id}`)).items;
+  for (const [step, direction] of Object.entries({ ship: -1, receive: 1 })) {
+    const [moved] = (await manager.succeed('POST', `/transfers/${id}/${step}`)).adjustments;
+    const earlier = seededUuid(`shipment:${line.id}:${direction}`);
+    cloud.cloud.db.run('UPDATE inventory_adjustments SET id = ? WHERE id = ?', earlier, moved.id);
+    const again = await manager.succeed('POST', `/transfers/${id}/${step}`);
+    expect(again.adjustments).toEqual([{ ...moved, id: earlier }]);
+  }
+  expect([await stock(), await stock(DEMO_BUSINESS.vanId)]).toEqual([0, before]);
+});
+
 test('no order bears the id of a delivery, whose goods would leave again as it is called off', async () => {
   const { id } = await keeper.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered: 50 }] });
   await keeper.succeed('POST', `/consignments/${id}/receive`);

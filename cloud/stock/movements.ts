@@ -13,6 +13,7 @@ import { timeHere } from '../core/device-clock.ts';
 import { pick } from '../core/input.ts';
 import { conflict, found, Refusal } from '../core/refusal.ts';
 import { moveAside, remove, save } from '../core/rows.ts';
+import { cloudId } from '../core/signing.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { keepSenders } from '../members/members.ts';
 import { gather, renameNews } from '../messages/gathered.ts';
@@ -354,7 +355,6 @@ function isFirstStock(cloud: Cloud, { id, product_id, reference_id, store_id }: 
 function hasOwnId(cloud: Cloud, movement: MovementCause): boolean {
   const { id, product_id } = movement;
   const reference_id = firstText(movement.reference_id);
-  if (SHIPPED.includes(movement.reference_type)) return true;
   if (!id || !reference_id) return isFirstStock(cloud, movement);
   const lines = () => cloud.db.where('sale_items', { sale_id: reference_id, product_id });
   return (
@@ -408,7 +408,7 @@ export function knownMovement(cloud: Cloud, movement: MovementCause): Movement |
 const ownName = newSyncUuid;
 
 /** Of all that was changed by hand under the id of a sale: the lines of a count stay one change. Nobody can work it out. */
-const nameBeside = (cloud: Cloud, saleId: string): string => seededUuid(`beside:${cloud.secret}:${saleId}`);
+const nameBeside = (cloud: Cloud, saleId: string): string => cloudId(cloud, 'beside', saleId);
 
 /**
  * Call with a sale or return before it is here: whatever was moved by hand in its name stands by itself, and what came or went with

@@ -8,6 +8,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { requirePositive, requireText } from '../core/input.ts';
 import { invalid } from '../core/refusal.ts';
 import { create } from '../core/rows.ts';
+import { cloudId } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, can } from '../members/access.ts';
@@ -73,11 +74,17 @@ export function moveLines(
   { shipmentId, kind, direction, reason, userId }: ShipmentMove,
 ) {
   const adjustments = linesOf(cloud, shipmentId).map(({ id: lineId, product_id, base_quantity }) => {
-    const id = seededUuid(`shipment:${lineId}:${direction}`);
-    const cause = { id, product_id, reference_type: kind, reference_id: shipmentId };
-    if (direction < 0 && !knownMovement(cloud, cause)) assertEnoughStock(cloud, location, product_id, base_quantity);
+    const cause = { product_id, reference_type: kind, reference_id: shipmentId };
+    const move = `${lineId}:${direction}`;
+    // Earlier ones stand where anybody could have looked for them.
+    const known = [cloudId(cloud, 'shipment', move), seededUuid(`shipment:${move}`)]
+      .map((id) => knownMovement(cloud, { ...cause, id }))
+      .find(Boolean);
+    const id = known?.id ?? cloudId(cloud, 'shipment', move);
+    if (direction < 0 && !known) assertEnoughStock(cloud, location, product_id, base_quantity);
     moveStock(cloud, location, {
       ...cause,
+      id,
       quantity_change: direction * base_quantity,
       adjustment_type: kind === 'consignment' ? 'received' : 'transfer',
       reason,

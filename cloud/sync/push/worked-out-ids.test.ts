@@ -114,6 +114,15 @@ test('what a void keeps from its cash is paid, though somebody has used its id',
   expect(await owed()).toBe(-400);
 });
 
+test('no row of somebody else passes for what a void leaves out, which only the cloud writes', async () => {
+  await cashier.push(saleOnAccount('sold', 1), ledgerRow('debit', 3200, { transaction_id: 'sold' }));
+  await manager.push(ledgerRow('adjustment', -3200, { id: seededUuid('missing-void:sold'), ...KOFI }));
+  await manager.push(saleOnAccount('sold', 1, { outcome: 'voided', ...voided(ago(0), {}) }));
+  await pass(1);
+  await cashier.push();
+  expect(await owed()).toBe(0);
+});
+
 test('store credit under the id of another fact is read about, and that fact counts', async () => {
   const id = voidReversalIdForSale('sold', 'creditApplied');
   const spent = { ...AKUA, metadata: { creditApplied: 2200, amountReceivedCents: 13_800 } };

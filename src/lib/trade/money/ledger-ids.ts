@@ -17,9 +17,6 @@ export const missingDebtIdForSale = (saleId: string): string => seededUuid(`miss
 export const voidReversalIdForSale = (saleId: string, movement: (typeof VOID_PARTS)[number]): string =>
   seededUuid(`tavo:void-reversal:${saleId}:${movement}`);
 
-/** The cloud's, in the place of what the rows of a void leave out. */
-export const missingVoidIdForSale = (saleId: string): string => seededUuid(`missing-void:${saleId}`);
-
 /** The payment for spent store credit that is kept back from the cash of a void. */
 export const keptFromVoidIdForSale = (saleId: string): string => seededUuid(`tavo:kept-from-void:${saleId}`);
 
