@@ -137,7 +137,7 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
     by,
     type: 'explained_losses',
     subject: 'Missing goods that were explained after the count',
-    body: 'A count had missed these goods, or they came back on record while it went on. Whoever is named below has sent something that is said to be older than the count, such as a sale or a packed order, so they are not among its losses. If that till had a network when you counted, please count them again.',
+    body: 'A count had missed these goods, or they came back on record while it went on. Whoever is named below has counted them anew, or has sent something that is said to be older than the count, such as a sale or a packed order, so they are not among its losses. Please look whether they are there.',
     at: lines[0]?.at,
     line: `${displayName(cloud, by)}: ${lines.map(({ text }) => text).join(', ')}`,
     isOfMany: true,
@@ -242,7 +242,8 @@ function heardSince({ db }: Cloud, sinceMs: number): (Movement & { heard_ms: num
   }
   return [...heard].flatMap(([id, heard_ms]) => {
     const moved = db.get('inventory_adjustments', id);
-    return moved ? [{ ...moved, heard_ms }] : [];
+    // Whoever types a count anew is read about for that.
+    return moved && moved.reference_type !== 'count' ? [{ ...moved, heard_ms }] : [];
   });
 }
 
@@ -294,9 +295,13 @@ export function tellOfFoundLosses(cloud: Cloud): void {
   cloud.asSentBy(joinSenders(...moved.map(({ sentBy }) => sentBy)), () => tellOfMoved(cloud, moved));
 }
 
+const hasGivenWay = ({ db }: Cloud, id: unknown): boolean =>
+  db.where('left_ids', { present_id: String(id) }).some((left) => left.id.startsWith('inventory_adjustments:'));
+
 function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
   const corrected = moved.filter(
-    ({ row, before }) => !before && row.reference_type === 'count' && row.reference_id !== row.id,
+    ({ row, before }) =>
+      !before && row.reference_type === 'count' && row.reference_id !== row.id && !hasGivenWay(cloud, row.id),
   );
   tellOfVoidedSince(cloud, moved, corrected.length > 0);
   notePutBackMeanwhile(cloud, moved);

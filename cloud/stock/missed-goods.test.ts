@@ -115,13 +115,13 @@ describe('what has left before a count, and is told of after it', () => {
     expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(told)]);
   });
 
-  test('a storekeeper who has counted reads of it as well, and nobody of a slip that they put right', async () => {
+  test('a storekeeper who has counted reads of it as well, and nobody of a small slip that they put right', async () => {
     const keeper = await signInKeeper();
     await pass(1);
     const [timestamp, reference_id] = [ago(0), 'counted'];
     await pass(1);
     const there = await stock();
-    for (const counted_quantity of [there - 90, there - 50]) {
+    for (const counted_quantity of [there - 53, there - 50]) {
       const metadata = { counted_quantity, counted_at: ago(0) };
       const till = await cloud.signIn('esi', 'adum', keeper.deviceId);
       await till.push(movement(0, { adjustment_type: 'recount', reference_type: 'count', reference_id, metadata }));
@@ -156,6 +156,22 @@ const countHers = (till: TestTill, counted_quantity: number, counted_at: string)
   typeCount(till, 'hers', counted_quantity, counted_at);
 
 const OF_ORDER = packedLineId('order', 'order-line');
+
+test.each([
+  ['what they had missed was there', [50, 0], [/Esi[^:]*: 50 ×/]],
+  ['they had missed the right number at first', [50, 90, 50], []],
+  ['it was less than anybody would ask about', [3, 0], []],
+])('who types a count anew is read about where that takes a loss back: %s', async (_, missed, told) => {
+  const [{ deviceId }, there] = [await signInKeeper(), await stock()];
+  const keeper = await cloud.signIn('esi', 'adum', deviceId);
+  for (const missing of missed) {
+    await countHers(keeper, there - missing, ago(0));
+    await cloud.advanceClock(5 * MINUTE_MS);
+  }
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
+});
 
 type Step = (keeper: TestTill, at: string, there: number) => Promise<unknown>;
 

@@ -233,8 +233,11 @@ function correctCount(
  */
 function holdToCount(cloud: Cloud, location: Location, count: Count, moved: Movement, older?: Count): void {
   const { product_id, created_at: movedAt } = moved;
-  // What somebody has counted is their own word.
-  const movedId = moved.reference_type === 'count' ? undefined : moved.id;
+  const isCount = moved.reference_type === 'count';
+  const isTypedAnew = isCount && cloud.db.get('count_corrections', moved.id) !== undefined;
+  // What somebody has counted is their own word, unless they take back what they had missed.
+  const causeOf = ({ reference_id }: Count) =>
+    !isCount || (isTypedAnew && reference_id === moved.reference_id) ? moved.id : undefined;
   if (isRetired(cloud, product_id)) return;
   if (older) correctCount(cloud, location, older, offFrom(cloud, location, older));
   let left = offFrom(cloud, location, count);
@@ -245,10 +248,10 @@ function holdToCount(cloud: Cloud, location: Location, count: Count, moved: Move
     .filter(({ reference_id }) => movedAt < count.created_at || reference_id === count.reference_id);
   for (const seen of counts) {
     const explained = clamp(-seen.found, Math.min(0, left), Math.max(0, left));
-    correctCount(cloud, location, older ?? seen, explained, movedId);
+    correctCount(cloud, location, older ?? seen, explained, causeOf(older ?? seen));
     left = withoutDust(left - explained);
   }
-  correctCount(cloud, location, counts[0] ?? count, left, movedId);
+  correctCount(cloud, location, counts[0] ?? count, left, causeOf(counts[0] ?? count));
 }
 
 /** What counts have found by what went the other way at the same time, the last first. */
@@ -429,7 +432,7 @@ export function giveWay(cloud: Cloud, known: Movement): void {
   if (untyped) save(cloud, 'untyped_counts', { ...untyped, movement_id });
   remove(cloud, 'untyped_counts', { movement_id: known.id });
   for (const { id } of cloud.db.where('count_corrections', { movement_id: known.id }))
-    save(cloud, 'count_corrections', { id, movement_id });
+    save(cloud, 'count_corrections', { id: id === known.id ? movement_id : id, movement_id });
   // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
@@ -477,10 +480,13 @@ export function moveStock(
   const isOthers = named !== null && isByHand({ reference_type }) && hasShippedGoods(cloud, named);
   const isOther = (isOpening || reference_type === 'count') && isOtherCount(cloud, location, movement, named);
   const reference_id = isOthers || isOther ? ownName() : named;
+  const ofCount = { reference_type: 'count', reference_id, product_id: movement.product_id, location_id: location.id };
+  const isTypedAnew = counted !== undefined && cloud.db.find('inventory_adjustments', ofCount) !== undefined;
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   if (openMs !== undefined && reference_type === 'count' && counted === undefined)
     save(cloud, 'untyped_counts', { movement_id: id, since: timeHere(cloud, created_at, openMs) });
+  if (isTypedAnew) save(cloud, 'count_corrections', { id, movement_id: id });
   noteComeTooLate(cloud, balanceStoreId(cloud, location), moved);
   missNeverTaken(cloud, location, moved, isPutRightHere ? takeBack(cloud, location, moved) : moved.quantity_change);
   let count = newestCount(cloud, location.id, product_id);
