@@ -103,6 +103,10 @@ export function accountHolderOf(
 export const standInFor = (cloud: Cloud, { id, store_id }: { id: string; store_id: string }): LedgerRow | undefined =>
   entryOf(cloud, { id: missingDebtIdForSale(id), store_id, type: 'debit', transaction_id: id });
 
+/** An order at the door comes onto the account by whoever begins to pay for it, or hands it over. Store credit may pay the rest. */
+const chargedBy = (cloud: Cloud, { id, payment_method, cashier_id }: Sale): string | null =>
+  (payment_method === 'cod' && (cloud.workerId ?? cloud.db.get('sale_tenders', id)?.delivered_by)) || cashier_id;
+
 function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
   const holder = accountHolderOf(cloud, sale);
   if (!holder) return;
@@ -114,7 +118,7 @@ function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
     type: 'debit',
     amount_cents,
     notes: `On account sale ${sale.id}`,
-    recorded_by: sale.cashier_id,
+    recorded_by: standInFor(cloud, sale)?.recorded_by ?? chargedBy(cloud, sale),
     deleted_at: amount_cents > 0 ? null : cloud.nowIso(),
   });
 }

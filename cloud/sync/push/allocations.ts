@@ -1,7 +1,7 @@
 // Which money of an account pays which sale. Nothing is paid twice, and no payment pays more than it has brought.
 
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
-import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { clearingOf, isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
@@ -9,7 +9,7 @@ import { pick, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import type { LedgerRow } from '../../customers/ledger.ts';
+import { entriesNaming, type LedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { accountHolderOf, chargeBeforePayment, evenOutDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { wasChanged } from '../../sales/order-stock.ts';
@@ -143,7 +143,13 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     status,
   };
   save(cloud, table, allocation);
-  if (!needsPayment) tellNamed(authored, null, allocation.recorded_by);
+  // What had come in before the order was charged was store credit by then.
+  const isSpent =
+    !payment || entriesNaming(cloud, sale_id ?? '').some((row) => isDebit(row) && row.created_at > payment.created_at);
+  if (isSpent) {
+    authored.found.set('spentCredit', amount_cents);
+    tellNamed(authored, null, allocation.recorded_by);
+  }
   if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
   for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
 }

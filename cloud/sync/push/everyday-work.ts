@@ -76,10 +76,10 @@ const EVERYDAY: Record<string, Judge> = {
 
 /** Nothing that takes more than the right to sell, or that `sender` may not do, nor what others read about. */
 export function isEveryday(authored: AuthoredOperation, sender: Actor, needed: NeededRight | null): boolean {
-  const { cloud, worker, entityType } = authored;
+  const { cloud, worker, entityType, found } = authored;
   const isOfSelling = !needed || SALE_RIGHTS.some((right) => needed.includes(right));
   if (!isOfSelling || (needed && !mayDo({ ...authored, actor: sender }, needed))) return false;
-  if (isDecision(authored) || cloud.toldOf.has(worker.userId)) return false;
+  if (isDecision(authored) || found.has('spentCredit') || cloud.toldOf.has(worker.userId)) return false;
   const sent = sentRowOf(authored);
   return EVERYDAY[entityType]?.(cloud, rowIdOf({ ...authored, payload: sent }), sent, needed) ?? false;
 }

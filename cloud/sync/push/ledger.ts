@@ -11,7 +11,13 @@ import {
   missingDebtIdForSale,
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
-import { CLEARING_ENDS, clearingOf, creditSpentAtTillCents, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
+import {
+  CLEARING_ENDS,
+  clearingOf,
+  creditRowBalanceAmount,
+  creditSpentAtTillCents,
+  movesBalanceSql,
+} from '#lib/trade/money/ledger-rows.ts';
 import { CAME_IN_AT } from '#lib/trade/money/paid-sales.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
@@ -25,6 +31,7 @@ import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import {
+  balanceOf,
   cutCents,
   entriesNaming,
   freeSaleId,
@@ -485,18 +492,29 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   return amount_cents === sentCents ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
 }
 
+/**
+ * An order at the door comes onto its customer's account once somebody pays a part of it, and store credit that was there pays
+ * the rest. Only whoever is said to have done so can tell that they haven't.
+ */
+function noteSpentCredit({ cloud, found }: AuthoredOperation, row: LedgerRow, owedBefore: number): void {
+  const isAtDoor = cloud.db.get('sales', row.transaction_id)?.payment_method === 'cod';
+  const chargedCents = balanceOf(cloud, row.customer_id) - owedBefore - Math.min(0, creditRowBalanceAmount(row));
+  const cents = isAtDoor ? Math.min(chargedCents, 0 - owedBefore) : 0;
+  if (cents > 0) found.set('spentCredit', cents);
+}
+
 /** `saleId`: as its till names it. */
 function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string | null): void {
   const { cloud } = authored;
   const isPayment = PAYMENT_ENTRIES.includes(row.type);
+  const owedBefore = balanceOf(cloud, row.customer_id) - creditRowBalanceAmount(row);
   if (isPayment) {
     if (!isBeyondSale(row)) chargeBeforePayment(cloud, row.transaction_id);
     refreshSale(cloud, saleId);
   }
-  if (row.type === 'payment') {
-    tellOfEarlierDay(authored, row.created_at);
-    tellNamed(authored, row.visit_id, row.recorded_by);
-  }
+  if (isPayment || row.type === 'debit') noteSpentCredit(authored, row, owedBefore);
+  if (row.type === 'payment') tellOfEarlierDay(authored, row.created_at);
+  if (['payment', 'debit'].includes(row.type)) tellNamed(authored, row.visit_id, row.recorded_by);
   const givesCredit = row.amount_cents < 0 && !isPayment && !isForMissingGoods(authored, row.id);
   if (givesCredit || row.tender === 'card') awaitReason(authored, row);
   if (row.type === 'debit') {

@@ -23,6 +23,7 @@ import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
   AT_DOOR,
+  allocation,
   change,
   LATER,
   ledgerRow,
@@ -83,6 +84,34 @@ test.each([
   expect(await readBy(rep, 'named_sales')).toEqual([
     expect.stringMatching(/: payment of ₵150.00 from Akua Donkor, taken on a visit$/),
   ]);
+});
+
+const OF_ORDER = { transaction_id: 'order' };
+
+test.each([
+  [
+    'a part payment',
+    () => ledgerRow('payment', -1, OF_ORDER),
+    'payment of ₵0.01 from Akua Donkor, beside ₵160.00 of store credit',
+  ],
+  ['its charge', () => ledgerRow('debit', 16_000, OF_ORDER), "₵160.00 of Akua Donkor's store credit spent"],
+  [
+    'a share of an earlier payment',
+    () => allocation('ahead', 'order', 16_000),
+    "₵160.00 of Akua Donkor's store credit spent",
+  ],
+])('who is said to have let store credit pay for an order at the door, by %s, reads of that', async (_, row, line) => {
+  await rep.push(ledgerRow('payment', -16_000, { id: 'ahead' }), sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await pass(1);
+  expect(await send('yaw', 'akosua', [row()])).toEqual([true]);
+  expect(await readBy(cashier, 'named_sales')).toEqual([expect.stringContaining(`: ${line}`)]);
+});
+
+test('an order at the door that store credit has paid is charged by whoever has begun to pay for it', async () => {
+  await cashier.push(ledgerRow('payment', -16_000), sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await rep.push(ledgerRow('payment', -1, OF_ORDER));
+  const debts = await cloud.rows('credit_transactions', { ...OF_ORDER, type: 'debit' });
+  expect(debts.map(({ recorded_by }) => recorded_by)).toEqual([rep.userId]);
 });
 
 test.each(WHO_HAS_IT)(

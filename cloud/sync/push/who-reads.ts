@@ -131,14 +131,15 @@ function isShareChanged(authored: AuthoredOperation): boolean {
 
 /** Goods and debts that belong to a sale are told with it. */
 function otherWorkOf(authored: AuthoredOperation): string | undefined {
-  const { cloud, entityType, kind, payload, actor } = authored;
+  const { cloud, entityType, kind, payload, actor, found } = authored;
   const { amount_cents, transaction_id, customer_id } = entryOf(authored);
-  const cents = Number(amount_cents);
+  const spentCents = found.get('spentCredit');
+  const cents = Number(spentCents ?? amount_cents);
   const isByHand = entityType === 'credit_transactions' && (cents < 0 || !transaction_id);
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
   const customer = cloud.db.get('customers', firstText(customer_id))?.name ?? 'a customer';
   if (isByHand) return `${amount} ${cents < 0 ? 'off' : 'put on'} ${customer}'s account`;
-  if (entityType === 'use_credit_allocations' && kind === 'create')
+  if (spentCents || (entityType === 'use_credit_allocations' && kind === 'create'))
     return `${amount} of ${customer}'s store credit spent`;
   if (isShareChanged(authored)) return 'change of what a payment has paid';
   if (entityType === 'inventory') return goodsText(authored);
@@ -153,13 +154,15 @@ export const workInWords = (authored: AuthoredOperation): string | undefined =>
 
 /** What whoever has sold it, or was paid, may be asked about later. */
 function termsOf(authored: AuthoredOperation): string {
-  const { cloud, actor, entityType } = authored;
+  const { cloud, actor, entityType, found } = authored;
   const entry: JsonRecord = { ...entryOf(authored), id: rowIdOf({ ...authored, payload: sentRowOf(authored) }) };
   if (entityType === 'transactions') return termsInWords(cloud, actor.store, entry as Row<'transactions'>);
   if (entityType !== 'credit_transactions' || statusWord(entry.type) !== 'payment') return '';
   const { tender } = withFactsFromNotes(entityType, entry);
   const way = wayInWords(cloud, firstText(tender) ?? 'cash', entry as Row<'credit_transactions'>);
-  return way ? `, ${way}` : '';
+  const spentCents = Number(found.get('spentCredit') ?? 0);
+  const spent = spentCents > 0 && `beside ${formatCurrency(spentCents, actor.store.currency_code)} of store credit`;
+  return [way, spent].map((term) => (term ? `, ${term}` : '')).join('');
 }
 
 /** What was done, and when: by the right time, whatever the clock of the device said. */
