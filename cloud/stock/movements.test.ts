@@ -3,7 +3,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { HOUR_MS, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { listedStockId, missingLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -404,11 +404,14 @@ test('whoever counted yesterday has not seen what a manager takes back today, wh
   expect(await stock()).toBe(left + 10);
 });
 
-test('a till whose clock runs ahead has its goods back before the count that has seen them', async () => {
+test.each([
+  ['an hour ahead', 1],
+  ['most of a day behind', -20],
+])('a till whose clock is %s has its goods back before the count that has seen them', async (_, hours) => {
   const other = await cloud.signIn('kwabena');
   await pass(2);
-  const clockAheadMs = HOUR_MS;
-  const timestamp = ago(40 / 60 - 1);
+  const clockAheadMs = hours * HOUR_MS;
+  const timestamp = ago(40 / 60 - hours);
   const taken = returnOf('sold', 4, { created_at: timestamp });
   const { operations } = other.pushBody([
     sale('sold', 4, { created_at: timestamp }),
@@ -420,6 +423,21 @@ test('a till whose clock runs ahead has its goods back before the count that has
   const device = { id: other.deviceId, sentAt: toIso(cloud.cloud.now() + clockAheadMs) };
   await other.succeed('POST', '/sync/push', { device, operations });
   expect(await stock()).toBe(24);
+});
+
+test('what was sold from a van leaves it, though its rep has lost it since and dates the sale some minutes ahead', async () => {
+  const vans = `/stores/${manager.storeId}/field-stock`;
+  const { id } = (await manager.succeed('POST', vans, { name: 'Borrowed van' })).data;
+  await manager.succeed('POST', `${vans}/${id}/assign`, { assigned_user_id: rep.userId, confirm_in_use: true });
+  const before = await stock();
+  const [clockAheadMs, timestamp] = [4 * MINUTE_MS, ago(-2 / 60)];
+  const sold = sale('sold', 5, { created_at: timestamp, cashier_id: rep.userId });
+  const { operations } = rep.pushBody([sold, ofSale('sold', -5, { timestamp, location_id: id })]);
+  await manager.succeed('POST', `${vans}/${id}/unassign`, { confirm_in_use: true });
+  await cloud.advanceClock(10 * MINUTE_MS);
+  const device = { id: rep.deviceId, sentAt: toIso(cloud.cloud.now() + clockAheadMs) };
+  await rep.succeed('POST', '/sync/push', { device, operations });
+  expect([await stock(), await stock(id)]).toEqual([before, -5]);
 });
 
 test('goods of a void that a manager sends again from Review were back before the count that has seen them', async () => {

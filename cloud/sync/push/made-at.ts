@@ -49,13 +49,13 @@ function recordMadeMs(cloud: Cloud, operation: Operation): number {
   return madeHereMs(cloud, known?.clockId, known?.createdAt);
 }
 
+/** By the cloud's clock, and never later than it was. */
+export const soldAtHere = (cloud: Cloud, saleId: string | null): string =>
+  toIso(madeHereMs(cloud, `transactions:${saleId}`, cloud.db.get('transactions', saleId)?.created_at));
+
 /** By the cloud's clock, or `at` if that is later. */
-export function noEarlierThanSold(cloud: Cloud, saleId: string | null, at: string): string {
-  const soldAt = cloud.db.get('transactions', saleId)?.created_at;
-  return soldAt && soldAt > at
-    ? toIso(Math.max(Date.parse(at), madeHereMs(cloud, `transactions:${saleId}`, soldAt)))
-    : at;
-}
+export const noEarlierThanSold = (cloud: Cloud, saleId: string | null, at: string): string =>
+  [at, soldAtHere(cloud, saleId)].sort()[1] ?? at;
 
 /** Sending a change again from Review makes it no newer, unless somebody has chosen it there over what is saved here. */
 function claimedMsOf(operation: Operation): number {

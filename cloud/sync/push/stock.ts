@@ -37,7 +37,7 @@ import {
   stockAt,
 } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
-import { noEarlierThanSent, noEarlierThanSold } from './made-at.ts';
+import { noEarlierThanSent, noEarlierThanSold, soldAtHere } from './made-at.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -253,7 +253,7 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
   const isSellers = [sellerId, bookedBy].includes(assigned_user_id ?? '');
   const isOwn = assigned_user_id === worker.userId;
   if (isOwn && sale && changeOf(authored) < 0 && isAtCustomer(authored, sale)) return true;
-  if (sale && droveThen(cloud, id, sellerId, sale.created_at)) return true;
+  if (sale && droveThen(cloud, id, sellerId, soldAtHere(cloud, sale.id))) return true;
   return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: sellerId } : { reference_id: saleId });
 }
 
@@ -321,7 +321,8 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   const ofThem = { product_id, quantity: change, since: leftAt };
   const foundAt = isVoid ? countedSince(cloud, placeOf(authored).location, ofThem) : undefined;
   if (foundAt) return foundAt;
-  const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
+  // Where its till was a day off, that stands by the cloud's clock already.
+  const backAt = timeHere(cloud, undoneAt(authored) || at, Math.max(0, clockAheadMs));
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
 }
 
