@@ -295,13 +295,17 @@ export function tellOfFoundLosses(cloud: Cloud): void {
   cloud.asSentBy(joinSenders(...moved.map(({ sentBy }) => sentBy)), () => tellOfMoved(cloud, moved));
 }
 
+/** Its first one names itself, and so may whoever types it anew. */
+const isLaterLine = ({ db }: Cloud, { id, reference_id }: JsonRecord): boolean =>
+  reference_id !== id || db.get('count_corrections', String(id)) !== undefined;
+
 const hasGivenWay = ({ db }: Cloud, id: unknown): boolean =>
   db.where('left_ids', { present_id: String(id) }).some((left) => left.id.startsWith('inventory_adjustments:'));
 
 function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
   const corrected = moved.filter(
     ({ row, before }) =>
-      !before && row.reference_type === 'count' && row.reference_id !== row.id && !hasGivenWay(cloud, row.id),
+      !before && row.reference_type === 'count' && isLaterLine(cloud, row) && !hasGivenWay(cloud, row.id),
   );
   tellOfVoidedSince(cloud, moved, corrected.length > 0);
   notePutBackMeanwhile(cloud, moved);

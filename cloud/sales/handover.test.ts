@@ -279,6 +279,25 @@ test.each([
   expect(await cloud.row('sales', 'order')).toMatchObject({ buyer_payment_status: 'paid' });
 });
 
+test.each([
+  ['older', 'newer'],
+  ['newer', 'older'],
+])(
+  'a payment that names no order hands over one order at the door, and not the next: the %s one first',
+  async (...ids) => {
+    await cashier.push(sale('older', 5, { ...AT_DOOR, ...AKUA }));
+    await pass(1);
+    await cashier.push(sale('newer', 5, { ...AT_DOOR, ...AKUA }));
+    await rep.push(ledgerRow('payment', -16_000));
+    for (const id of ids) {
+      await rep.push(ledgerRow('payment', -1, { transaction_id: id }), ofSale(id, -5), delivered(id));
+      await pass(1);
+      await cashier.push();
+    }
+    expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringContaining('₵159.98 of order')]);
+  },
+);
+
 test.each([undefined, 'change_kept'])(
   'no order at the door goes out unpaid for a charge of its price (%s)',
   async (cause) => {

@@ -2,12 +2,13 @@
 // have changed since, or a cheque has bounced. Whoever keeps the rest could say so too, and its customer would owe that.
 
 import { formatCurrency } from '#lib/money.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
-import { entriesNaming } from '../customers/ledger.ts';
+import { balanceOf, entriesNaming } from '../customers/ledger.ts';
 import { openOrder } from '../customers/open-orders.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
@@ -31,11 +32,16 @@ function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
   return canOverrideCodDelivery(membershipOf(cloud, store_id, firstText(decided_by) ?? '')?.role);
 }
 
-/** But for what cheques were to bring. Whoever took one is named for it. */
+/**
+ * By the money for this order alone: what the customer has paid otherwise pays for what they owe besides. But for what cheques were to
+ * bring, as whoever took one is named for it.
+ */
 function owedUnsaid(cloud: Cloud, sale: Sale): number {
   if (isCalledOff(sale) || isLetGo(cloud, sale)) return 0;
+  const { uncoveredCents, isOnAccount } = openOrder(cloud, sale);
+  const dueCents = isOnAccount ? readBalance(balanceOf(cloud, sale.customer_id ?? '')).dueCents : uncoveredCents;
   const bounced = entriesNaming(cloud, sale.id).filter((row) => clearingOf(row) === 'bounced');
-  return openOrder(cloud, sale).pickableCents - sumBy(bounced, ({ amount_cents }) => Math.abs(amount_cents));
+  return Math.min(uncoveredCents, dueCents) - sumBy(bounced, ({ amount_cents }) => Math.abs(amount_cents));
 }
 
 export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {

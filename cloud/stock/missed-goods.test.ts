@@ -173,6 +173,20 @@ test.each([
   expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
+test.each([
+  ['with a figure, under the id of the whole count', (counted_quantity: number) => ({ counted_quantity }), 'hers'],
+  ['without a figure', () => ({ open_ms: 0 }), 'second line'],
+])('who takes a loss back by another line of their count is read about: %s', async (_, metadataOf, adjustment_id) => {
+  const [keeper, there] = [await signInKeeper(), await stock()];
+  await countHers(keeper, there - 50, ago(0));
+  await cloud.advanceClock(5 * MINUTE_MS);
+  const metadata = metadataOf(there);
+  await keeper.push(movement(50, { adjustment_id, reference_type: 'count', reference_id: 'hers', metadata }));
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(/Esi[^:]*: 50 ×/)]);
+});
+
 type Step = (keeper: TestTill, at: string, there: number) => Promise<unknown>;
 
 /** She misses 50 bags, or types that they are there. */

@@ -480,8 +480,11 @@ export function moveStock(
   const isOthers = named !== null && isByHand({ reference_type }) && hasShippedGoods(cloud, named);
   const isOther = (isOpening || reference_type === 'count') && isOtherCount(cloud, location, movement, named);
   const reference_id = isOthers || isOther ? ownName() : named;
-  const ofCount = { reference_type: 'count', reference_id, product_id: movement.product_id, location_id: location.id };
-  const isTypedAnew = counted !== undefined && cloud.db.find('inventory_adjustments', ofCount) !== undefined;
+  const isTypedAnew =
+    reference_type === 'count' &&
+    cloud.db
+      .where('inventory_adjustments', { reference_type, reference_id, product_id: movement.product_id })
+      .some((line) => (line.location_id ?? location.id) === location.id);
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   if (openMs !== undefined && reference_type === 'count' && counted === undefined)
