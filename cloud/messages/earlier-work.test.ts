@@ -589,7 +589,9 @@ test.each([
   await pass(told * 31 * 24);
   await edit(rep, 'sales', 'order', { cashier_id: cashier.userId });
   const line = 'Akosua Mensah in place of Yaw Darko as the seller of #ORDER, ₵160.00';
-  expect(await readBy(manager)).toEqual(Array(told).fill(expect.stringMatching(new RegExp(`: ${line}$`))));
+  expect(await readBy(manager, 'earlier_day')).toEqual(
+    Array(told).fill(expect.stringMatching(new RegExp(`: ${line}$`))),
+  );
 });
 
 test('a loss of half a year ago is read about, though its phone was not in touch since', async () => {

@@ -58,6 +58,19 @@ test('what a till without a network brings of a month that was read, by one requ
   expect(lines).toEqual([expect.stringMatching(/, Akosua Mensah: ₵320.00 more in sales by cashier$/)]);
 });
 
+test('what the first till to be in touch since the month was over brings of it was not read either', async () => {
+  const created_at = ago(0);
+  await cashier.push(sale('sold', 5));
+  const today = new Date(created_at);
+  const daysLeft = (Date.UTC(today.getUTCFullYear(), today.getUTCMonth() + 1, 2, 13) - today.getTime()) / DAY_MS;
+  await pass(daysLeft * 24);
+  await cashier.push(sale('late', 5, { created_at }));
+  await pass(24);
+  await manager.push();
+  const lines = (await readBy(manager)).join().match(/Reports of .*/g);
+  expect(lines).toEqual([expect.stringMatching(/, Akosua Mensah: ₵160.00 more in sales by cashier$/)]);
+});
+
 test.each([
   ['for no old sales of another business', true, [true]],
   ['for old sales that a till is sending, and no longer than some hours', false, [false, true]],

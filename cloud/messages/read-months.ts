@@ -1,10 +1,16 @@
 // People are paid by the figures of a month that is over. Rows can change those later in more ways than anybody has thought of,
 // so the figures are kept as they could be read, and compared each noon on which something has been uploaded.
 
-import { addCalendarDay, businessDateInTimezone, firstOfMonth, formatBusinessMonth } from '#lib/calendar/index.ts';
+import {
+  addCalendarDay,
+  businessDateInTimezone,
+  firstOfMonth,
+  formatBusinessMonth,
+  storeLocalDayBounds,
+} from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { HOUR_MS } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS } from '#lib/time.ts';
 import { datedMoneySql, hasStood, inDays } from '#lib/trade/field/dated-money-sql.ts';
 import { SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
@@ -138,6 +144,21 @@ export function tellOfReadMonths(cloud: Cloud, gathered: Gathered): void {
   if (!isKept) tellOfMissingGoals(cloud, store, last);
   const lines = monthEnds.flatMap((monthEnd) => changesOf(cloud, store, monthEnd));
   tellLines(cloud, store, null, [...lines, ...changedLosses(cloud, store)]);
+}
+
+/**
+ * Call before each upload. The first one after the month's first noon may bring some of that month, whose reports were read
+ * without it.
+ */
+export function keepMonths(cloud: Cloud, { merchant_id }: Row<'stores'>): void {
+  for (const store of cloud.db.where('stores', { merchant_id })) {
+    const [last = ''] = readMonthEnds(cloud, store);
+    if (cloud.db.get('read_months', keptId(store, last))) continue;
+    const { startIso } = storeLocalDayBounds(addCalendarDay(last, 1), store.timezone);
+    const news = cloud.db.get('gathered_news', `read_months:${store.id}`);
+    if (!news || news.due_at > cloud.nowIso() || Date.parse(startIso) + DAY_MS / 2 > cloud.now()) continue;
+    cloud.asSentBy(null, () => tellOfReadMonths(cloud, { store, by: '', about: '', news: [news] }));
+  }
 }
 
 function changesOf(cloud: Cloud, store: Row<'stores'>, monthEnd: string): string[] {

@@ -18,7 +18,7 @@ import { EARLIER_DAYS } from '../../messages/earlier-days.ts';
 import { tellOfWorkByDay } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { keepLosses } from '../../messages/read-losses.ts';
-import { lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
+import { keepMonths, lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
 import { tellOfCheapTerms } from '../../partners/cheap-terms.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
@@ -145,6 +145,7 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   keepLosses(cloud, caller.store);
+  keepMonths(cloud, caller.store);
   const results =
     applyTogether(cloud, caller, operations) ?? operations.map((operation) => applyOperation(cloud, caller, operation));
   const { status } = caller.member;
