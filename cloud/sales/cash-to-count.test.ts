@@ -451,6 +451,14 @@ test.each([
   expect((await cloud.row('sales', 'order')).buyer_payment_status).toBe('partially_refunded');
 });
 
+test('a payment by the card terminal names whoever has said so, not who sold the order', async () => {
+  await cashier.push(sale('order', 5, AT_DOOR));
+  await rep.push(change('order', { metadata: { card_paid_cents: 16_000 } }));
+  await rep.push(sale('order', 5, { ...AT_DOOR, payment_status: 'completed' }));
+  const onSlip = "SELECT made_by, cents FROM money_movements WHERE sale_id = 'order' AND tender = 'card'";
+  expect(cloud.cloud.db.all(onSlip)).toEqual([{ made_by: rep.userId, cents: 16_000 }]);
+});
+
 test('whoever takes a delivery fee has it, also where it is raised, lowered or dropped since', async () => {
   const fee = (payload: JsonRecord) => change('order', { delivery_settlement: 'store_collect', ...payload });
   const held = () =>

@@ -156,6 +156,7 @@ const WRITTEN_HERE = {
   bookingChangedAt: note(writtenHere, 'when its order was changed'),
   paidAt: note(writtenHere, 'when cash came in for an order that stood on no account'),
   cardPaidAt: note(writtenHere, "when somebody said so last of the shop's card terminal"),
+  cardPaidBy: note(writtenHere, 'who that was'),
   paidBefore: note(writtenHere, 'the `cents` of it that had come with the order, on `visit_id` if on one'),
 };
 

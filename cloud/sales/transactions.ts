@@ -312,8 +312,9 @@ const byCashCents = (details: unknown): number => nonNegativeCents(asRecord(deta
 /** Call with the details of an order before and after a device has changed them. The terminal's slip shows it on that day. */
 export function withCardTime(cloud: Cloud, { id, metadata }: Transaction, after: JsonRecord): JsonRecord {
   if (byCardCents(after) <= byCardCents(metadata)) return after;
-  save(cloud, 'sale_tenders', { id, card_by: cloud.workerId });
-  return { ...after, cardPaidAt: toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now()) };
+  const by = cloud.workerId;
+  save(cloud, 'sale_tenders', { id, card_by: by });
+  return { ...after, cardPaidAt: toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now()), cardPaidBy: by };
 }
 
 /** Whoever takes the last of an order's money says how it came. A colleague could call it a card's, and keep the cash. */

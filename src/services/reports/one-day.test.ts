@@ -102,7 +102,7 @@ async function readSums(): Promise<Record<string, number>> {
   const insights = { storeId, ...period };
   return {
     ...(await loadCashDrawer(storeId, today, tomorrow, 'Africa/Accra')),
-    terminal: (await loadHandIn(storeId, today, tomorrow, 'Africa/Accra')).terminalCents,
+    terminal: sumBy((await loadHandIn(storeId, today, tomorrow, 'Africa/Accra')).byTerminal, ({ cents }) => cents),
     ...Object.fromEntries(tax.map((row) => [row.code, row.netCents])),
     taxCsv: sumOfColumn(buildTaxCsv(tax), 3),
     home: home.totalSales,

@@ -19,7 +19,7 @@ test('each person hands in their own delivery fees, each Sales Rep their cash, a
   const takings = { a: ['of yaw', 1000], b: ['of esi', 300], c: ['of esi', 400], d: [null, 50] } as const;
   for (const [id, [visit_id, total_cents]] of Object.entries(takings))
     await insertRow('transactions', { ...today, ...cash, id, visit_id, total_cents });
-  const byCard = { customer_id: 'c', amount_cents: -200, type: 'payment', tender: 'card' };
+  const byCard = { customer_id: 'c', amount_cents: -200, type: 'payment', tender: 'card', recorded_by: 'esi' };
   await insertRow('credit_transactions', { ...today, ...byCard, id: 'p', visit_id: 'of yaw' });
   const feesTaken = Object.entries({ yaw: 20, esi: 15 }).map(([by, cents]) => ({ by, cents, at: today.created_at }));
   const lowered = { ...feesTaken[0], cents: -5 };
@@ -35,7 +35,7 @@ test('each person hands in their own delivery fees, each Sales Rep their cash, a
     'Fees given back, Yaw -5',
     'With Yaw 1000',
     'With Esi 700',
-    'Card terminal 200',
+    'Card terminal, Esi 200',
   ]);
 });
 

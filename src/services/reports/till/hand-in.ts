@@ -26,18 +26,18 @@ export interface HandIn {
   /** By whoever took them. Below zero, a fee was lowered or dropped after it had come in. */
   fees: readonly WithPerson[];
   reps: readonly WithPerson[];
-  /** Orders and debts that were paid on the shop's own card terminal. */
-  terminalCents: number;
+  /** Orders and debts that were paid on the shop's own card terminal, by whoever has said so. */
+  byTerminal: readonly WithPerson[];
   /** The last days before with cash, as they stand by now: on one alone, nobody would see what grew before a Sunday. */
   daysBefore: readonly DayBefore[];
 }
 
-export const NO_HAND_IN: HandIn = { fees: [], reps: [], terminalCents: 0, daysBefore: [] };
+export const NO_HAND_IN: HandIn = { fees: [], reps: [], byTerminal: [], daysBefore: [] };
 
-export const handInLines = ({ fees, reps, terminalCents }: HandIn): SumLine[] => [
+export const handInLines = ({ fees, reps, byTerminal }: HandIn): SumLine[] => [
   ...fees.map(({ name, cents }) => ({ label: `${cents > 0 ? 'Delivery fees' : 'Fees given back'}, ${name}`, cents })),
   ...reps.map(({ name, cents }) => ({ label: `With ${name}`, cents })),
-  ...(terminalCents === 0 ? [] : [{ label: 'Card terminal', cents: terminalCents }]),
+  ...byTerminal.map(({ name, cents }) => ({ label: `Card terminal, ${name}`, cents })),
 ];
 
 export const DAYS_BEFORE_TITLE = 'Cash of earlier days by now';
@@ -64,7 +64,7 @@ interface Held {
 
 const HELD = `SELECT m.place, person.id AS personId, ${personNameSql('person')} AS name, sum(m.cents) AS cents
   FROM money_movements m LEFT JOIN agent_visits visit ON m.place = 'rep' AND visit.id = m.visit_id
-    LEFT JOIN users person ON m.place IN ('rep', 'fees') AND person.id = COALESCE(visit.agent_user_id, m.made_by)
+    LEFT JOIN users person ON person.id = COALESCE(visit.agent_user_id, m.made_by)
   WHERE m.store_id = ? AND m.at >= ? AND m.at < ? AND (m.place IN ('rep', 'fees') OR ${ON_TERMINAL_SLIP})
   GROUP BY 1, 2, m.kind = 'fee' AND m.cents < 0`;
 
@@ -110,12 +110,12 @@ export async function loadHandIn(
   db?: LocalDb,
 ): Promise<HandIn> {
   await bookRemainingMoney(db);
-  const { fees = [], rep = [], provider } = await readHeld(storeId, start, end, timezone, db);
+  const { fees = [], rep = [], provider = [] } = await readHeld(storeId, start, end, timezone, db);
   const [givenBack, taken] = [fees.filter(({ cents }) => cents < 0), fees.filter(({ cents }) => cents > 0)];
   return {
     fees: [taken, givenBack].flatMap((some) => byPerson(some, 'unknown')),
     reps: byPerson(rep, 'Sales Reps'),
-    terminalCents: sumOf(provider),
+    byTerminal: byPerson(provider, 'unknown'),
     daysBefore: start === end ? await loadDaysBefore(storeId, start, timezone, db) : [],
   };
 }

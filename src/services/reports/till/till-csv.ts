@@ -119,7 +119,7 @@ export function buildDayCloseCsv(
     }),
     ...(handIn && {
       delivery_fees_cents: sumBy(handIn.fees, ({ cents }) => cents),
-      card_terminal_cents: handIn.terminalCents,
+      card_terminal_cents: sumBy(handIn.byTerminal, ({ cents }) => cents),
     }),
   };
   return [
