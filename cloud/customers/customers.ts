@@ -173,7 +173,7 @@ export function restoreAccountHolders(cloud: Cloud): void {
   const owedBefore = new Map<string, number>();
   for (const { table, row, before } of cloud.changes)
     if (table === 'customers' && row.deleted_at && !owedBefore.has(String(row.id)))
-      owedBefore.set(String(row.id), Number(before?.credit_balance_cents ?? 0));
+      owedBefore.set(String(row.id), Number((before ?? row).credit_balance_cents));
   if (owedBefore.size === 0) return;
   const sql = 'SELECT * FROM customers WHERE deleted_at IS NOT NULL AND id IN (SELECT value FROM json_each(?))';
   const known = cloud.db.all<Customer>(sql, JSON.stringify([...owedBefore.keys()]));

@@ -308,7 +308,7 @@ function repeatRemoval(cloud: Cloud, operation: Operation): void {
   const { entityType: table, kind } = operation;
   const row =
     kind === 'create' && isTableName(table) && cloud.db.get(table, survivorId(cloud, table, rowIdOf(operation)));
-  if (row && 'deleted_at' in row && row.deleted_at) cloud.noteChange({ table, operation: 'delete', row, before: row });
+  if (row && 'deleted_at' in row && row.deleted_at) cloud.noteChange({ table, operation: 'delete', row });
 }
 
 /** Only a saved one is remembered. */
