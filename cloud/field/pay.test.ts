@@ -633,7 +633,7 @@ test('nor by a wallet that a call asks for, or from a phone that was never in to
   await pass(24);
   await rep.push();
   const told = (await messages()).filter(({ type }) => type === 'earlier_cash');
-  expect(told).toMatchObject([{ body: expect.stringContaining('2 visits (Yaw') }]);
+  expect(told).toMatchObject([{ body: expect.stringContaining('Yaw Darko: 1 visit more, 1 productive visit more') }]);
 });
 
 test('what a phone without a network did on a visit counts there, and nobody is bothered', async () => {
@@ -660,7 +660,7 @@ test.each<[string, number, number, unknown[]]>([
   expect(await productiveOn(day)).toBe(before);
   await rep.push(feedback());
   expect(await productiveOn(day)).toBe(100);
-  expect((await messages()).map(({ body }) => body)).toEqual(told);
+  expect(await readBy(manager, 'earlier_day')).toEqual(told);
 });
 
 test.each<[string, () => object]>([
@@ -752,13 +752,13 @@ describe('a phone on which a Sales Rep signed in once, and that had no network s
       '1 visit': ended('another', hours),
       '1 working day': operation('agent_duty_sessions', day),
       '1 new customer': operation('customers', { name: 'Made Up', phone: '0244000777', created_at: at }),
-      '1 order booked, delivered or changed': sale('booked', 100, {
+      '₵3,200.00 more booked': sale('booked', 100, {
         ...AT_DOOR,
         ...AKUA,
         visit_id: 'visit',
         created_at: at,
       }),
-      'order booked, delivered or changed (Yaw': change('order', onVisit),
+      '₵160.00 more in "Van + collected"': change('order', onVisit),
     };
   };
 
@@ -768,8 +768,8 @@ describe('a phone on which a Sales Rep signed in once, and that had no network s
     '1 visit',
     '1 working day',
     '1 new customer',
-    '1 order booked, delivered or changed',
-    'order booked, delivered or changed (Yaw',
+    '₵3,200.00 more booked',
+    '₵160.00 more in "Van + collected"',
   ])('adds nothing unread to a month that is over: %s', async (what) => {
     await later(LAST_MONTH);
     expect(await areTaken(silent, workOf(LAST_MONTH + 5)[what])).toEqual([true]);
@@ -798,9 +798,7 @@ describe('a phone on which a Sales Rep signed in once, and that had no network s
     await silent.push(sale('booked', 5, { ...AT_DOOR, ...AKUA, ...named }), visit('today'));
     await pass(24);
     await rep.push();
-    expect(await messages()).toMatchObject([
-      { body: expect.stringContaining('1 order booked, delivered or changed (Yaw') },
-    ]);
+    expect(await messages()).toMatchObject([{ body: expect.stringContaining('Yaw Darko: ₵160.00 more booked') }]);
   });
 
   test.each([
