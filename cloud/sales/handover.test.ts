@@ -269,6 +269,37 @@ test.each([
 });
 
 test.each([
+  ['a pesewa for it', () => ledgerRow('payment', -1, { transaction_id: 'order' }), '₵159.99'],
+  ['a share of that', () => allocation('ahead', 'order', 16_000), '₵160.00'],
+  [
+    'store credit',
+    () => operation('use_credit_allocations', { ...AKUA, sale_id: 'order', amount_cents: 16_000 }),
+    '₵160.00',
+  ],
+])(
+  'what has paid for goods that were sold meanwhile pays for no order at the door, by %s, unread',
+  async (_, row, left) => {
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), ledgerRow('payment', -16_000, { id: 'ahead' }));
+    await pass(1);
+    await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+    await pass(1);
+    await rep.push(row(), ofSale('order', -5), delivered('order'));
+    await pass(1);
+    await cashier.push();
+    expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringMatching(`${left} of order #ORDER$`)]);
+  },
+);
+
+test('store credit that was there pays for an order at the door, though its customer owes for other goods since', async () => {
+  await cashier.push(ledgerRow('payment', -16_000), sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await rep.push(ledgerRow('payment', -1, { transaction_id: 'order' }), ofSale('order', -5), delivered('order'));
+  await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+  await pass(1);
+  await cashier.push();
+  expect([await owed(), await readBy(manager, 'unpaid_goods')]).toEqual([15_999, []]);
+});
+
+test.each([
   ['another order', {}],
   ['nothing in particular', { entity_type: 'payment_balance_allocations' }],
 ])('what has paid for an order that was handed over pays for %s only beyond that', async (_, as) => {

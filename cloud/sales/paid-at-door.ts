@@ -2,13 +2,14 @@
 // have changed since, or a cheque has bounced. Whoever keeps the rest could say so too, and its customer would owe that.
 
 import { formatCurrency } from '#lib/money.ts';
-import { readBalance } from '#lib/trade/money/account-balance.ts';
-import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { COVERED_CENTS } from '#lib/trade/money/covered-debt-sql.ts';
+import { isStoreCreditAppliedDebit } from '#lib/trade/money/ledger-cause.ts';
+import { clearingOf, isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
-import { balanceOf, entriesNaming } from '../customers/ledger.ts';
+import { balanceOf, entriesNaming, type LedgerRow } from '../customers/ledger.ts';
 import { openOrder } from '../customers/open-orders.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
@@ -32,16 +33,42 @@ function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
   return canOverrideCodDelivery(membershipOf(cloud, store_id, firstText(decided_by) ?? '')?.role);
 }
 
+const COVERED = `SELECT total(max(0, ${COVERED_CENTS})) FROM credit_transactions debt
+  WHERE debt.id IN (SELECT value FROM json_each(?))`;
+
+/** How much of a payment is for this order, or for nothing in particular. */
+function partFor(cloud: Cloud, saleId: string, { id, amount_cents, transaction_id }: LedgerRow): number {
+  const shares = cloud.db.where('payment_allocations', { credit_transaction_id: id, deleted_at: null });
+  const own = sumBy(shares, (share) => (share.sale_id === saleId ? share.amount_cents : 0));
+  const other = cloud.db.get('sales', transaction_id);
+  const isOthers = other && other.id !== saleId && !isCalledOff(other);
+  return isOthers ? own : own - amount_cents - sumBy(shares, (share) => share.amount_cents);
+}
+
 /**
- * By the money for this order alone: what the customer has paid otherwise pays for what they owe besides. But for what cheques were to
- * bring, as whoever took one is named for it.
+ * Money on an account pays the oldest order first. One that is charged as it is handed over would so take what has paid for later goods,
+ * and its customer would owe those again.
  */
+function unpaidSinceCharged(cloud: Cloud, { id, customer_id }: Sale): number {
+  const isCharge = (row: LedgerRow) => isDebit(row) && !isStoreCreditAppliedDebit(row);
+  const debts = entriesNaming(cloud, id).filter(isCharge);
+  if (!customer_id || debts.length === 0) return 0;
+  const since = debts.map(({ created_at }) => created_at).sort()[0] ?? '';
+  const paid = cloud.db
+    .where('credit_transactions', { customer_id, deleted_at: null })
+    .filter((row) => row.amount_cents < 0 && (row.transaction_id === id || row.created_at >= since));
+  const covered = cloud.db.number(COVERED, JSON.stringify(debts.map((debt) => debt.id)));
+  const left =
+    sumBy(debts, ({ amount_cents }) => amount_cents) - covered - sumBy(paid, (row) => partFor(cloud, id, row));
+  return Math.min(left, balanceOf(cloud, customer_id));
+}
+
+/** But for what cheques were to bring. Whoever took one is named for it. */
 function owedUnsaid(cloud: Cloud, sale: Sale): number {
   if (isCalledOff(sale) || isLetGo(cloud, sale)) return 0;
-  const { uncoveredCents, isOnAccount } = openOrder(cloud, sale);
-  const dueCents = isOnAccount ? readBalance(balanceOf(cloud, sale.customer_id ?? '')).dueCents : uncoveredCents;
   const bounced = entriesNaming(cloud, sale.id).filter((row) => clearingOf(row) === 'bounced');
-  return Math.min(uncoveredCents, dueCents) - sumBy(bounced, ({ amount_cents }) => Math.abs(amount_cents));
+  const open = openOrder(cloud, sale).pickableCents - sumBy(bounced, ({ amount_cents }) => Math.abs(amount_cents));
+  return Math.max(open, unpaidSinceCharged(cloud, sale));
 }
 
 export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {

@@ -54,6 +54,10 @@ test('what somebody may be asked about later stands beside each sale that a coll
     saleOnAccount('order', 5, LATER),
     sale('door', 5, AT_DOOR),
     { ...sale('door', 5, { ...AT_DOOR, ...byCard }), operation: 'update' },
+    sale('let go', 5, {
+      ...AT_DOOR,
+      metadata: { ...AT_DOOR.metadata, cod_delivery_override: { reason: 'Pays later' } },
+    }),
     sale('credit', 5, { ...AKUA, metadata: { creditApplied: 6000 } }),
     sale('part', 5, { ...AKUA, metadata: { isPartial: true, amountReceivedCents: 4000 } }),
     sale('cheque', 5, { ...AKUA, payment_method: 'cheque' }),
@@ -73,6 +77,7 @@ test('what somebody may be asked about later stands beside each sale that a coll
     'order #ORDER, ₵160.00, for Akua Donkor, on account',
     'order #DOOR, ₵160.00, not paid',
     'payment of ₵160.00 for order #DOOR, paid by card',
+    'order #LET GO, ₵160.00, handed over unpaid, not paid',
     'sale #CREDIT, ₵160.00, for Akua Donkor, ₵60.00 paid from store credit',
     'sale #PART, ₵160.00, for Akua Donkor, ₵120.00 on account',
     'sale #CHEQUE, ₵160.00, for Akua Donkor, paid by cheque',

@@ -54,8 +54,8 @@ function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)): string
       : null;
   }
   const order = ['sales', 'orders'].includes(entityType) && cloud.db.get('sales', saleIdOf(authored));
-  if (order && asRecord(sent.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY])
-    return `order ${saleNumber(cloud, order.id)}, handed over unpaid`;
+  const isLetGo = Boolean(asRecord(sent.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
+  if (order && isLetGo) return `order ${saleNumber(cloud, order.id)}, handed over unpaid`;
   if (entityType !== 'transactions' || kind === 'delete') return null;
   const id = rowIdOf({ ...authored, payload: sent });
   const number = saleNumber(cloud, id, firstText(sent.payment_ref));
@@ -65,7 +65,7 @@ function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)): string
   if (isSale && isPaidSince) return `payment of ${amount} for order ${number}`;
   const sold = isForLater(asRecord(entry.metadata)) ? 'order' : 'sale';
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : sold;
-  return `${what} ${number}, ${amount}`;
+  return `${what} ${number}, ${amount}${isSale && isLetGo ? ', handed over unpaid' : ''}`;
 }
 
 /** What else was done, and to what: it may be gone, or still to come. */
