@@ -30,12 +30,18 @@ const ownId = (cloud: Cloud, storeId: string, userId: string | null): string => 
  * of what waits for them. Undefined where they have yet to.
  */
 export const ownSentUntilMs = (cloud: Cloud, storeId: string, userId: string): number | undefined =>
-  cloud.db.get('device_syncs', ownId(cloud, storeId, userId))?.made_after_ms;
+  cloud.db.get('device_syncs', ownId(cloud, storeId, userId))?.made_after_ms || undefined;
 
-function noteOwn(cloud: Cloud, storeId: string, untilMs: number): void {
+/** When this person has asked there for news. */
+export const ownHeardMs = (cloud: Cloud, storeId: string, userId: string): number | undefined =>
+  cloud.db.get('device_syncs', ownId(cloud, storeId, userId))?.heard_ms || undefined;
+
+function noteOwn(cloud: Cloud, storeId: string, { sentMs = 0, heardMs = 0 }): void {
   const id = ownId(cloud, storeId, cloud.userId);
-  const made_after_ms = Math.max(cloud.db.get('device_syncs', id)?.made_after_ms ?? 0, untilMs);
-  if (cloud.deviceKey && untilMs > 0) save(cloud, 'device_syncs', { id, made_after_ms });
+  const known = cloud.db.get('device_syncs', id);
+  const made_after_ms = Math.max(known?.made_after_ms ?? 0, sentMs);
+  const heard_ms = Math.max(known?.heard_ms ?? 0, heardMs);
+  if (cloud.deviceKey && made_after_ms + heard_ms > 0) save(cloud, 'device_syncs', { id, made_after_ms, heard_ms });
 }
 
 /** A device that is in touch sends what it has and asks for news. That only one of the two gets through is believed for a day. */
@@ -79,8 +85,8 @@ export const heardSinceMs = (cloud: Cloud, storeId: string, workerId?: string | 
 export function noteNews(cloud: Cloud, storeId: string, askedMs: number, hasUnsent: boolean | null): void {
   const { madeAfterMs, unsentSinceMs } = lastSyncOf(cloud, storeId);
   const made_after_ms = hasUnsent === false ? Math.max(madeAfterMs, askedMs) : madeAfterMs;
-  if (hasUnsent === false) noteOwn(cloud, storeId, askedMs);
   const heard_ms = cloud.now();
+  noteOwn(cloud, storeId, { sentMs: hasUnsent === false ? askedMs : 0, heardMs: heard_ms });
   const unsent_since_ms = hasUnsent === null ? unsentSinceMs : hasUnsent ? unsentSinceMs || heard_ms : 0;
   if (cloud.deviceKey)
     save(cloud, 'device_syncs', {
@@ -94,7 +100,7 @@ export function noteNews(cloud: Cloud, storeId: string, askedMs: number, hasUnse
 
 /** `newestMs`: when the newest row of an upload was made. */
 export function noteUpload(cloud: Cloud, storeId: string, newestMs: number): void {
-  noteOwn(cloud, storeId, newestMs);
+  noteOwn(cloud, storeId, { sentMs: newestMs });
   const { madeAfterMs, unheardSinceMs } = lastSyncOf(cloud, storeId);
   if (!cloud.deviceKey || (newestMs <= madeAfterMs && unheardSinceMs)) return;
   const made_after_ms = Math.max(madeAfterMs, newestMs);

@@ -269,6 +269,19 @@ test('a count that is typed before midnight is read about if it comes once that 
   expect(await cloud.rows('messages', { type: 'earlier_day' })).toHaveLength(1);
 });
 
+test.each([0, 1, -1])(
+  'what a count of an earlier day has missed is read about, though its row says %i',
+  async (change) => {
+    await pass(50);
+    await manager.pull();
+    const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(40) };
+    await manager.push(movement(change, { adjustment_type: 'recount', reference_type: 'count', metadata }));
+    expect(await readBy(await cloud.signIn('abena'), 'earlier_day')).toEqual([
+      expect.stringMatching(/: −50 × [^\n]+$/),
+    ]);
+  },
+);
+
 test('a call that names an earlier day is read about, also from a phone that never asks for news', async () => {
   await pass(50);
   const lost = { product_id: RICE, adjustment_type: 'damage', quantity_change: -1 };

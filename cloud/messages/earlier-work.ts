@@ -138,8 +138,9 @@ export function tellOfEarlierStock(
   { product_id, location_id, quantity_change, created_at }: Row<'inventory_adjustments'>,
   difference: number,
 ): void {
-  if (quantity_change === 0 && difference === 0) return;
-  const change = quantity_change || difference;
+  // Whatever the row of a count says that it changes, the place holds what was counted. What is older than a count changes nothing there.
+  const change = difference || quantity_change;
+  if (change === 0) return;
   // It may still be to come.
   const product = cloud.db.get('products', product_id);
   tellOfEarlierWork(cloud, actor, {

@@ -301,3 +301,36 @@ test.each<[string, { before?: Step; meanwhile: Step }, RegExp[]]>([
   await manager.push();
   expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
+
+test.each<[string, { taken: number; isSentByHim?: boolean }, RegExp[]]>([
+  ['a Sales Rep calls off what he had taken', { taken: 50 }, [/Yaw[^:]*: 50 ×/]],
+  [
+    'he sends their line as well, as from a till that had heard of it',
+    { taken: 50, isSentByHim: true },
+    [/Yaw[^:]*: 50 ×/],
+  ],
+  ['50 others come in', { taken: 0 }, []],
+])(
+  'whoever counts without a network reads what came back on record meanwhile: %s',
+  async (_, { taken, isSentByHim }, told) => {
+    if (taken > 0) await rep.push(sale('order', taken, { ...AT_DOOR, ...AKUA }), ofSale('order', -taken));
+    await cloud.advanceClock(5 * MINUTE_MS);
+    const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+    const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
+    await his.pull();
+    const made_after = ago(0);
+    await cloud.advanceClock(20 * MINUTE_MS);
+    if (taken > 0) await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    else await manager.push(movement(50, { adjustment_type: 'received' }));
+    await cloud.advanceClock(20 * MINUTE_MS);
+    const timestamp = ago(0);
+    const count = { reference_type: 'count', reference_id: 'his', metadata: { open_ms: MINUTE_MS } };
+    const line = { ...movement(0, { ...count, timestamp }), queued_at: timestamp, outbox_author_token };
+    if (isSentByHim)
+      await (await cloud.signIn('yaw', 'adum', cashier.deviceId)).push({ ...line, made_after: timestamp });
+    await his.push({ ...line, made_after });
+    await pass(24);
+    await manager.push();
+    expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
+  },
+);

@@ -3,13 +3,12 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
+import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { timeHere } from '../core/device-clock.ts';
 import { pick } from '../core/input.ts';
 import { conflict, found, Refusal } from '../core/refusal.ts';
 import { moveAside, remove, save } from '../core/rows.ts';
@@ -488,7 +487,7 @@ export function moveStock(
   const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   if (openMs !== undefined && reference_type === 'count' && counted === undefined)
-    save(cloud, 'untyped_counts', { movement_id: id, since: timeHere(cloud, created_at, openMs) });
+    save(cloud, 'untyped_counts', { movement_id: id, since: toIso(Math.max(0, Date.parse(created_at) - openMs)) });
   if (isTypedAnew) save(cloud, 'count_corrections', { id, movement_id: id });
   noteComeTooLate(cloud, balanceStoreId(cloud, location), moved);
   missNeverTaken(cloud, location, moved, isPutRightHere ? takeBack(cloud, location, moved) : moved.quantity_change);

@@ -2,14 +2,15 @@ import { withoutDust } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
-import { readOpenMs, readStockCount } from '#lib/trade/goods/stock-count.ts';
+import { countIn, readOpenMs } from '#lib/trade/goods/stock-count.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import type { Row } from '../../core/tables.ts';
+import { ownHeardMs } from '../../devices/syncs.ts';
 import { judgeDelivery } from '../../field/awaited-visits.ts';
 import { visitHeldAt } from '../../field/visits.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
@@ -81,18 +82,14 @@ function once<Answer>(
 /** Reports go by these words as they are stored. */
 const causedBy = ({ payload }: AuthoredOperation): string => statusWord(payload.reference_type);
 
-/** The earliest builds told of a count only by how much it differed, and by what their own record said from then on. */
-function countOf({ payload }: AuthoredOperation): ReturnType<typeof readStockCount> {
-  const left = firstNumber(payload.quantity_after);
-  const isOfEarliest = statusWord(payload.reference_type) === 'count' && Number(payload.quantity_change) !== 0;
-  return readStockCount(payload.metadata) ?? (isOfEarliest && left !== null ? { quantity: left, at: null } : null);
+/** Nobody sees more on a sheet than their till had heard of. Whoever sends a colleague's row could say anything of that. */
+function openMsOf({ cloud, actor, worker, payload, madeAfter }: AuthoredOperation, postedAt: string): number {
+  const ownMs = cloud.sentBy === worker.userId ? undefined : ownHeardMs(cloud, actor.store.id, worker.userId);
+  const heardMs = ownMs ?? parseTimeMs(madeAfter) ?? Infinity;
+  return Math.max(readOpenMs(payload.metadata), Date.parse(postedAt) - heardMs);
 }
 
-/** Nobody sees more on a sheet than their till had heard of. */
-const openMsOf = ({ payload, madeAfter }: AuthoredOperation, postedAt: string): number =>
-  Math.max(readOpenMs(payload.metadata), Date.parse(postedAt) - (parseTimeMs(madeAfter) ?? Infinity));
-
-const isCount = (authored: AuthoredOperation): boolean => countOf(authored) !== null;
+const isCount = (authored: AuthoredOperation): boolean => countIn(authored.payload) !== null;
 
 const productIdOf = (authored: AuthoredOperation): string =>
   once(authored, 'product', ({ entityId, payload }) =>
@@ -419,7 +416,7 @@ export const inventory: EntityHandler = {
     const product_id = productIdOf(authored);
     const { location, isNamed } = placeOf(authored);
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, actor.store.id);
-    const count = countOf(authored);
+    const count = countIn(authored.payload);
     const known = knownOf(authored);
     const created_at = movedAt(authored, count?.at ?? payload.timestamp, known);
     const isByHand = !known && isOfSale(authored) === false;

@@ -3,7 +3,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
-import { readStockCount } from '#lib/trade/goods/stock-count.ts';
+import { countIn } from '#lib/trade/goods/stock-count.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -104,20 +104,19 @@ function namedIn(authored: AuthoredOperation, unnamed: string): string | null {
 }
 
 /** A change by hand may name a sale too, but is stored without the word for one. Those of their own sale are told with it. */
-function goodsText({ cloud, payload, id, found }: AuthoredOperation): string | undefined {
+function goodsText(authored: AuthoredOperation): string | undefined {
+  const { cloud, payload, id, found } = authored;
   // Under the id that it gives may stand what somebody else has moved.
   const movedId = firstText(found.get('movedId'), payload.adjustment_id, id);
   const moved = cloud.db.get('inventory_adjustments', movedId);
   const sale = moved?.reference_type ? cloud.db.get('transactions', moved.reference_id) : undefined;
   const product = cloud.db.get('products', firstText(payload.product_id, moved?.product_id));
   if (!product || (sale && sale.cashier_id === moved?.adjusted_by)) return undefined;
-  const change = Number(payload.quantity_change ?? payload.delta);
-  const count = readStockCount(payload.metadata);
-  // "+0" tells nobody what was done in their name.
-  const text =
-    count && change === 0
-      ? `count of the stock: ${quantityText(count.quantity)} × ${product.name}`
-      : stockText(cloud, product.name, change, moved?.location_id);
+  const count = countIn(payload);
+  // Whatever its row says that it changes, the place holds what was counted.
+  const text = count
+    ? `count of the stock: ${quantityText(count.quantity)} × ${product.name}`
+    : stockText(cloud, product.name, Number(payload.quantity_change ?? payload.delta), moved?.location_id);
   return sale ? `${text}, for order ${saleNumber(cloud, sale.id)}` : text;
 }
 

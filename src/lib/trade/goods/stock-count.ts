@@ -1,7 +1,7 @@
 // How a stock movement's `metadata` says that it is a count: what lay there, and when somebody looked. Only the cloud
 // knows all that has moved, so it works out the difference.
 import { HOUR_MS } from '../../time.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord } from '../../values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '../../values.ts';
 
 interface StockCount {
   quantity: number;
@@ -17,6 +17,13 @@ export function readStockCount(metadata: unknown): StockCount | null {
   const { counted_quantity, counted_at } = asRecord(metadata);
   const quantity = firstNumber(counted_quantity);
   return quantity === null ? null : { quantity, at: firstText(counted_at) };
+}
+
+/** The earliest builds told of a count only by how much it differed, and by what their own record said from then on. */
+export function countIn({ metadata, reference_type, quantity_change, quantity_after }: JsonRecord): StockCount | null {
+  const left = firstNumber(quantity_after);
+  const isOfEarliest = statusWord(reference_type) === 'count' && Number(quantity_change) !== 0;
+  return readStockCount(metadata) ?? (isOfEarliest && left !== null ? { quantity: left, at: null } : null);
 }
 
 /** About as long as it takes to go round a shop. */
