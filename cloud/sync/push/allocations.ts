@@ -1,5 +1,6 @@
 // Which money of an account pays which sale. Nothing is paid twice, and no payment pays more than it has brought.
 
+import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { clearingOf, isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { firstText, sumBy } from '#lib/values.ts';
@@ -71,11 +72,12 @@ function centsForSale(authored: AuthoredOperation, saleId: string, amount: numbe
   throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
 }
 
-/** A payment that names a sale pays that first, whatever its other shares say. */
+/** A payment that names an order at the door pays that first, whatever its other shares say. What is on the account stays owed. */
 function keptForItsSale(cloud: Cloud, payment: LedgerRow): number {
   const sale = isBeyondSale(payment) ? undefined : cloud.db.get('sales', payment.transaction_id);
   const { received, isSettled } = moneyOf(cloud, sale?.id ?? '', payment.id);
-  return sale && !isSettled && !isCalledOff(sale) ? Math.max(0, leftToPay(cloud, sale, received)) : 0;
+  if (!sale || !isPaidAtDoor(sale.payment_method) || isSettled || isCalledOff(sale)) return 0;
+  return Math.max(0, leftToPay(cloud, sale, received));
 }
 
 function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amount: number, saleId: string | null) {
