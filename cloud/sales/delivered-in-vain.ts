@@ -43,7 +43,7 @@ export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
   const user_id = cloud.workerId;
   if (!user_id || !wasChanged(cloud, sale)) return;
   const { id, store_id } = sale;
-  const news = { kind: type, record_id: `${id}:${user_id}`, store_id, user_id, about: id, at };
+  const news = { kind: type, record_id: `${user_id}:${id}`, store_id, user_id, about: id, at };
   gather(cloud, news, ROWS_COME_WITHIN_MS);
 }
 

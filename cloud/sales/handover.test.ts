@@ -3,9 +3,10 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { ago, areTaken, cashier, cloud, inDrawer, manager, owed, pass, readBy, rep, stock } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import { demoProductId } from '../demo/business.ts';
+import { demoCustomerId, demoProductId } from '../demo/business.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -117,6 +118,31 @@ test.each([
   await cloud.advanceClock(HOUR_MS / 4);
   for (const _ of 'ab') await rep.push();
   expect(await readBy(manager, 'delivered_in_vain')).toEqual(line ? [expect.stringMatching(line)] : []);
+});
+
+const KOFI = { customer_id: demoCustomerId('kofi') };
+
+test('what an order lacks in money or goods is read about, though another order needs the ids of both', async () => {
+  const [unpaid, changed] = [shortRefundIdForSale('next'), shortRefundIdForSale('last')];
+  await cashier.push(sale(unpaid, 10, { ...AT_DOOR, ...AKUA }), sale(changed, 5, { ...KOFI, ...LATER }));
+  const [{ id }] = await cloud.rows('sale_items', { sale_id: changed });
+  await manager.succeed('PATCH', `/orders/${changed}/booking`, {
+    items: [{ id, quantity: 2 }],
+    customer_confirmed: true,
+  });
+  await rep.push(ledgerRow('payment', -1, { transaction_id: unpaid }));
+  for (const [order, bags] of [
+    [unpaid, 10],
+    [changed, 5],
+  ] as const)
+    await rep.push(ofSale(order, -bags), delivered(order, { stockCapturedAt: ago(0), deliveredAt: ago(0) }));
+  await rep.push(...['next', 'last'].map((order) => sale(order, 1, AT_DOOR)));
+  await cloud.advanceClock(HOUR_MS / 4);
+  for (const _ of 'ab') await rep.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringContaining('₵319.99')]);
+  expect(await readBy(manager, 'delivered_in_vain')).toEqual([
+    expect.stringMatching(/ 3 × Perfumed rice 1 kg too much$/),
+  ]);
 });
 
 test.each([

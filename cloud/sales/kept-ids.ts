@@ -25,7 +25,20 @@ const NAMES_SALE = ['sale_id', 'transaction_id', 'legacy_transaction_id', 'payme
 const NAMING_SALES = TABLE_NAMES.flatMap((table) =>
   NAMES_SALE.filter((name) => hasColumn(table, name)).map((name) => ({ table, name })),
 );
-const NEWS_OF_SALES = ['earlier_prices', 'earlier_pay:order', 'sold_before', 'unpaid_goods', 'not_handed_over'];
+const NEWS_OF_SALES = [
+  'earlier_prices',
+  'earlier_pay:order',
+  'sold_before',
+  'unpaid_goods',
+  'paid_at_door',
+  'not_handed_over',
+];
+
+/** Of each who has packed it. */
+const packedNewsOf = ({ db }: Cloud, saleId: string): string[] =>
+  db
+    .where('gathered_news', { kind: 'delivered_in_vain', about: saleId })
+    .map(({ kind, user_id }) => `${kind}:${user_id}`);
 
 /** Call with each new row that names `saleId`. */
 export function assertNotKept(cloud: Cloud, id: string, saleId: string | null): void {
@@ -47,7 +60,7 @@ function moveSaleAside(cloud: Cloud, before: string): void {
   for (const { table, name } of NAMING_SALES.filter((naming) => !untold.includes(naming)))
     for (const { id } of cloud.db.where(table, { [name]: before }) as { id: string }[])
       save(cloud, table, { id, [name]: after });
-  renameNews(cloud, [...NEWS_OF_SALES, ...cashNewsOf(cloud, before)], before, after);
+  renameNews(cloud, [...NEWS_OF_SALES, ...cashNewsOf(cloud, before), ...packedNewsOf(cloud, before)], before, after);
   keepSenders(cloud, 'transactions', before, after);
 }
 
