@@ -38,6 +38,20 @@ test("an order stays with the visit that it was booked on, and a quantity is som
   expect(await areTaken(manager, movement(1e300, { adjustment_type: 'manual' }))).toEqual([false]);
 });
 
+test.each([
+  ['takes over an order of a colleague', 'yaw', 'akosua', 'yaw'],
+  ['gives none of their own to anybody else', 'yaw', 'yaw', 'yaw'],
+  ['is given one by a manager', 'kwabena', 'akosua', 'yaw'],
+] as const)('a Sales Rep %s', async (_, by, seller, after) => {
+  const tills = { akosua: cashier, kwabena: manager, yaw: rep };
+  await tills[seller].push(saleOnAccount('order', 5, LATER));
+  const to = by === 'yaw' && seller === 'yaw' ? 'akosua' : 'yaw';
+  const given = [{ cashier_id: DEMO_PEOPLE[to].id }, { metadata: { assignedTo: DEMO_PEOPLE[to].id } }];
+  for (const change of given)
+    expect(await areTaken(tills[by], operation('sales', { id: 'order', ...change }, 'update'))).toEqual([true]);
+  expect((await cloud.row('sales', 'order')).cashier_id).toBe(DEMO_PEOPLE[after].id);
+});
+
 test('a sale is booked on who made it and whom it was made for, from their own shelf', async () => {
   await rep.push(sale('blamed', 2, { cashier_id: DEMO_PEOPLE.kwabena.id }));
   expect((await cloud.row('sales', 'blamed')).cashier_id).toBe(rep.userId);

@@ -10,6 +10,7 @@ import {
   COD_UNPAID_DELIVERY_MESSAGE,
   canOverrideCodDelivery,
 } from '#lib/trade/orders/unpaid-handover.ts';
+import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
@@ -448,9 +449,16 @@ function withDateHere(authored: AuthoredOperation): JsonRecord {
   return { ...withTimesHere(authored, payload, DELIVERED_AT), metadata: here(metadata), source: here(source) };
 }
 
+/** Whoever packs alone takes orders over, and gives none to anybody else: their customer's debt would go with it. */
+function withOwnSeller({ worker }: AuthoredOperation, sent: JsonRecord): JsonRecord {
+  const isOthers = sent.cashier_id !== worker.userId && PACKS_ALONE.includes(worker.member.role);
+  return isOthers ? omit(sent, ['cashier_id']) : sent;
+}
+
 function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
-  const isNews = updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored));
+  const sent = withOwnSeller(authored, withDateHere(authored));
+  const isNews = updateFulfillment(authored.cloud, sale, sent, changedAt(authored));
   tellOfChangedOrder(authored.cloud, authored.worker, sale);
   tellOfOverride(authored, before, sale.id);
   return isNews;
