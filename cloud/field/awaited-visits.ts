@@ -4,6 +4,7 @@
 import { MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { clockErrorOf } from '../core/device-clock.ts';
 import { remove, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, can } from '../members/access.ts';
@@ -40,8 +41,10 @@ export function wasDeliveredOn(
   const holderOf = ({ customer_id }: { customer_id: string | null }) => survivorId(cloud, 'customers', customer_id);
   const isAtCustomer = sale.customer_id === null || holderOf(sale) === holderOf(visit);
   const deliveredMs = parseTimeMs(deliveredAt) ?? cloud.now();
-  if (!isAtCustomer || deliveredMs < (parseTimeMs(visit.started_at) ?? 0)) return false;
-  const by = toIso(deliveredMs + CLOCKS_DIFFER_MS);
+  // Each of the two times is by its phone or by the cloud.
+  const aheadMs = clockErrorOf(cloud, `agent_visits:${visit.id}`);
+  if (!isAtCustomer || deliveredMs < (parseTimeMs(visit.started_at) ?? 0) - Math.max(0, aheadMs)) return false;
+  const by = toIso(deliveredMs + Math.max(0, 0 - aheadMs) + CLOCKS_DIFFER_MS);
   return cloud.db.number(HAD_LEFT, { sale: sale.id, rep: visit.agent_user_id, by }) >= 0;
 }
 

@@ -2,7 +2,7 @@
 
 import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { HOUR_MS } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -20,6 +20,7 @@ import {
   visit,
 } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -948,5 +949,36 @@ test.each([
     const refund = shortRefundOf('order', 9, { metadata: { type: 'return', returnedItems: [] } });
     await rep.push(change('order', { metadata: { shortPick } }), refund, delivered('order', { deliveredAt: ago(0) }));
     expect((await towardsGoal(metric)) - before).toBe(one);
+  },
+);
+
+test.each([4, -4, 180, -180])(
+  'what is handed over and paid at a customer counts there, by a phone that is %i minutes ahead',
+  async (ahead) => {
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    await pass(4);
+    const packed = { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } };
+    await manager.push(ofSale('order', -5, { timestamp: ago(0) }), change('order', packed));
+    const send = async (...rows: ((at: string) => PushedOperation)[]) => {
+      const at = ago(-ahead / 60);
+      const { device, operations } = rep.pushBody(rows.map((row) => ({ ...row(at), queued_at: at })));
+      const { results } = await rep.succeed('POST', '/sync/push', { device: { ...device, sentAt: at }, operations });
+      expect(results.map(({ success }: JsonRecord) => success)).toEqual(rows.map(() => true));
+      await cloud.advanceClock(2 * MINUTE_MS);
+    };
+    await send((started_at) => visit('visit', { started_at }));
+    // Visits travel ahead of what was done there.
+    await send(
+      (ended_at) => operation('agent_visits', { id: 'visit', status: 'ended', ended_at }, 'update'),
+      (updated_at) => sale('order', 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed', updated_at }),
+      (deliveredAt) =>
+        change('order', {
+          fulfillment_status: 'delivered',
+          fulfillment_visit_id: 'visit',
+          metadata: { deliveredAt },
+        }),
+    );
+    const { visit_id } = await cloud.row('transactions', 'order');
+    expect([visit_id, (await cloud.row('sales', 'order')).fulfillment_visit_id]).toEqual(['visit', 'visit']);
   },
 );

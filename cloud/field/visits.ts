@@ -7,6 +7,7 @@ import { ALL_RIGHTS, type Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { timeThere } from '../core/device-clock.ts';
 import { missingIn, omit, pick, textList } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { type SaveOptions, save } from '../core/rows.ts';
@@ -136,14 +137,18 @@ export function goesOnVisits(cloud: Cloud, storeId: string, userId: string): boo
 
 const HELD_AT = `SELECT * FROM agent_visits WHERE store_id = @store_id AND customer_id = @customer_id
     AND agent_user_id = @agent_user_id AND deleted_at IS NULL AND status <> 'cancelled'
-    AND started_at <= @at AND COALESCE(ended_at, @at) >= @at
+    AND (started_at <= @at AND COALESCE(ended_at, @at) >= @at
+      OR started_at <= @there AND COALESCE(ended_at, @there) >= @there)
   ORDER BY started_at DESC LIMIT 1`;
 
 type AtCustomer = Pick<Row<'agent_visits'>, 'store_id' | 'agent_user_id'> & { customer_id: string | null };
 
-/** Whoever took money from that customer then has it on this visit, also where it has ended since. */
+/**
+ * Whoever took money from that customer then has it on this visit, also where it has ended since. A visit bears the times of
+ * its phone, unless these were on a wrong day.
+ */
 export const visitHeldAt = (cloud: Cloud, at: string, customer: AtCustomer): Row<'agent_visits'> | undefined =>
-  cloud.db.first(HELD_AT, { ...customer, at });
+  cloud.db.first(HELD_AT, { ...customer, at, there: timeThere(cloud, at) });
 
 /** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the later began. */
 export function keepOneActiveVisit(cloud: Cloud, store_id: string, agent_user_id: string): void {

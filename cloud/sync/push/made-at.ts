@@ -4,7 +4,7 @@
 import { HOUR_MS, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { LONGEST_DELAY_MS, timeHere } from '../../core/device-clock.ts';
+import { clockErrorOf, LONGEST_DELAY_MS, timeHere } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, newsMsOf, noteUpload, ownSentUntilMs } from '../../devices/syncs.ts';
@@ -36,12 +36,13 @@ function recordsOf({ db }: Cloud, operation: Operation) {
 /** A record keeps the time that its device gave it, however wrong. Call before it is made. */
 export function noteClockError(cloud: Cloud, operation: Operation): void {
   const { clockAheadMs: ahead_ms } = operation;
-  const [record] = ahead_ms > SECOND_MS ? recordsOf(cloud, operation) : [];
+  const [record] = Math.abs(ahead_ms) > SECOND_MS ? recordsOf(cloud, operation) : [];
   if (record && !record.createdAt) save(cloud, 'clock_errors', { id: record.clockId, ahead_ms });
 }
 
+/** Never later than it was: on a wrong day the record has the cloud's time. */
 const madeHereMs = (cloud: Cloud, clockId?: string, createdAt?: string | null): number =>
-  (parseTimeMs(createdAt) ?? 0) - (cloud.db.get('clock_errors', clockId)?.ahead_ms ?? 0);
+  (parseTimeMs(createdAt) ?? 0) - Math.max(0, clockErrorOf(cloud, clockId));
 
 /** No void is older than its sale, and no change older than the record that it changes. */
 function recordMadeMs(cloud: Cloud, operation: Operation): number {
@@ -49,7 +50,7 @@ function recordMadeMs(cloud: Cloud, operation: Operation): number {
   return madeHereMs(cloud, known?.clockId, known?.createdAt);
 }
 
-/** By the cloud's clock, and never later than it was. */
+/** By the cloud's clock. */
 export const soldAtHere = (cloud: Cloud, saleId: string | null): string =>
   toIso(madeHereMs(cloud, `transactions:${saleId}`, cloud.db.get('transactions', saleId)?.created_at));
 

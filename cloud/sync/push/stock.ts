@@ -7,7 +7,7 @@ import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
-import { timeHere, withTimesHere } from '../../core/device-clock.ts';
+import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import type { Row } from '../../core/tables.ts';
 import { ownHeardMs } from '../../devices/syncs.ts';
@@ -220,13 +220,12 @@ function causeOf(authored: AuthoredOperation) {
 
 /** A Sales Rep hands over what colleagues have booked for the customer, too, out of their own van. */
 function isAtCustomer(authored: AuthoredOperation, { id, store_id, customer_id }: Row<'sales'>): boolean {
-  const { cloud, worker, payload } = authored;
-  const { timestamp } = withTimesHere(authored, payload, ['timestamp']);
+  const { cloud, worker, payload, clockAheadMs } = authored;
   const customer = { store_id, customer_id, agent_user_id: worker.userId };
   return (
     !isTakenHome(cloud, id) &&
     mayDo(authored, FULFIL) &&
-    visitHeldAt(cloud, firstText(timestamp) ?? cloud.nowIso(), customer) !== undefined
+    visitHeldAt(cloud, timeHere(cloud, payload.timestamp, clockAheadMs), customer) !== undefined
   );
 }
 
