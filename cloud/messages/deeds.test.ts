@@ -529,6 +529,20 @@ test("a return that is kept out by a colleague's order under its id is read abou
   ]);
 });
 
+test.each([
+  ['that customer', AKUA, []],
+  ['somebody else', { customer_id: demoCustomerId('kofi') }, [/payment of ₵50.00 from Akua Donkor$/]],
+])('a payment that was refused is read about until it is booked for %s', async (_, who, told) => {
+  const created_at = ago(0);
+  const paid = (more: JsonRecord) => ledgerRow('payment', -5000, { created_at, ...more });
+  await rep.push(ledgerRow('payment', -1, { id: 'paid', ...who, created_at }));
+  expect(await areTaken(cashier, paid({ id: 'paid' }))).toEqual([false]);
+  await rep.push(paid({ ...who, cause: 'added_to_credit' }));
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'kept_out')).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
 test.each<[string, sent: number, second: number, again: number, told: string[], tender?: string]>([
   ['a pesewa', 1, 16_000, 0, ['payment of ₵160.00 from Akua Donkor']],
   ['the first part', 6000, 10_000, 0, ['payment of ₵100.00 from Akua Donkor']],

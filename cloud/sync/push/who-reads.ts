@@ -11,6 +11,7 @@ import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-han
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere, withTimesHere } from '../../core/device-clock.ts';
+import { survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName, isReadAbout, joinSenders, leadersOf } from '../../members/members.ts';
@@ -259,6 +260,7 @@ interface KeptOut {
   amount: number | null;
   /** Of a payment. */
   paidMs?: number;
+  payerId?: string | null;
 }
 
 /** Anybody can send more under an id that is refused, also in a colleague's name, and each is news of its own. */
@@ -266,11 +268,11 @@ function gatherKeptOut(
   { cloud, actor, worker }: AuthoredOperation,
   kind: string,
   id: string,
-  { words, at, amount, paidMs }: KeptOut,
+  { words, at, amount, paidMs, payerId }: KeptOut,
 ): void {
   const [user_id, sentBy] = [worker.userId, cloud.userId];
   const record_id = [actor.store.id, kind, user_id, sentBy, amount, paidMs, id].join(':');
-  gather(cloud, { kind: 'kept_out', record_id, store_id: actor.store.id, user_id, at, words });
+  gather(cloud, { kind: 'kept_out', record_id, store_id: actor.store.id, user_id, about: payerId ?? null, at, words });
 }
 
 const isInCash = (entry: JsonRecord): boolean => withFactsFromNotes('credit_transactions', entry).tender === 'cash';
@@ -287,14 +289,15 @@ function noteOtherPayment(authored: AuthoredOperation, id: string): void {
   if (!words) return;
   if (amount === first.amount_cents && type === first.type && isInCash(payload) === isInCash({ ...first })) return;
   const at = firstText(withTimesHere(authored, payload, ['created_at']).created_at) ?? cloud.nowIso();
-  gatherKeptOut(authored, type, id, { words, at, amount, paidMs: Date.parse(at) });
+  const payerId = firstText(payload.customer_id);
+  gatherKeptOut(authored, type, id, { words, at, amount, paidMs: Date.parse(at), payerId });
 }
 
-/** Somebody has said under Review that it was paid as well: it stands on the customer's account by itself. */
-function isBookedSince({ db }: Cloud, id: string, type: string, amount: number, paidMs: number): boolean {
-  const customer_id = db.get('credit_transactions', id)?.customer_id;
+/** Somebody has said under Review that it was paid as well: it stands on its customer's account by itself. */
+function isBookedSince(cloud: Cloud, payerId: string, type: string, amount: number, paidMs: number): boolean {
+  const customer_id = survivorId(cloud, 'customers', payerId);
   const apart = { customer_id, transaction_id: null, cause: 'added_to_credit', type, amount_cents: amount };
-  const booked = customer_id ? db.where('credit_transactions', { ...apart, deleted_at: null }) : [];
+  const booked = customer_id ? cloud.db.where('credit_transactions', { ...apart, deleted_at: null }) : [];
   return booked.some(({ created_at }) => Date.parse(created_at) === paidMs);
 }
 
@@ -319,12 +322,12 @@ export function noteKeptOut(authored: AuthoredOperation, isDenied: boolean): voi
 }
 
 /** Some of it may have been sent again since. */
-export function tellOfKeptOut(cloud: Cloud, { store, by, news }: Gathered): void {
+export function tellOfKeptOut(cloud: Cloud, { store, by, about: payerId, news }: Gathered): void {
   for (const { record_id, at, words } of news) {
     const [, kind = '', , , amount, paidMs, ...ids] = record_id.split(':');
     const id = ids.join(':');
     if (standsHere(KEPT_OUT[kind]?.(cloud, id), store)) continue;
-    if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, id, kind, Number(amount), Number(paidMs))) continue;
+    if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, payerId, kind, Number(amount), Number(paidMs))) continue;
     const name = displayName(cloud, by);
     const deed = {
       store_id: store.id,

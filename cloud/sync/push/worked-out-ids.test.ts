@@ -7,6 +7,7 @@ import {
   codCollectCreditIdForSale,
   codShortSupplyCreditIdForSale,
   keptFromVoidIdForSale,
+  returnCreditTakenBackId,
   voidReversalIdForSale,
 } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
@@ -113,6 +114,23 @@ test('what a void keeps from its cash is paid, though somebody has used its id',
   ]);
   expect(await owed()).toBe(-400);
 });
+
+test.each([null, 'second'])(
+  'the store credit of a refused return is taken back, though a payment has the id of that row (for %s)',
+  async (transaction_id) => {
+    const id = returnCreditTakenBackId('second');
+    await cashier.push(sale('sold', 5, AKUA), ledgerRow('payment', -1, { id, transaction_id }));
+    const back = (of: string, more = {}) => [
+      returnOf('sold', 5, { id: of, payment_method: 'store_credit', ...AKUA, ...more }),
+      ledgerRow('credit', -16_000, { id: of, transaction_id: of }),
+    ];
+    await manager.push(...back('first'));
+    await manager.push(...back('second'));
+    const takenBack = ledgerRow('debit', 16_000, { id, transaction_id: 'second' });
+    expect(await areTaken(manager, takenBack)).toEqual([true]);
+    expect(await owed()).toBe(-16_001);
+  },
+);
 
 test('no row of somebody else passes for what a void leaves out, which only the cloud writes', async () => {
   await cashier.push(saleOnAccount('sold', 1), ledgerRow('debit', 3200, { transaction_id: 'sold' }));

@@ -39,6 +39,13 @@ const OF_SALE: Record<string, (cloud: Cloud, id: string, saleId: string) => bool
 
 type Fact = Pick<LedgerRow, 'id' | 'store_id' | 'customer_id' | 'transaction_id'> & { type?: string; cause?: unknown };
 
+/** A return that was refused need not be here, but only its store credit, which its till then takes back. */
+function takesCreditBack(cloud: Cloud, { id, store_id, customer_id, transaction_id }: Fact): boolean {
+  const given = transaction_id && id === returnCreditTakenBackId(transaction_id) ? transaction_id : null;
+  const credit = cloud.db.find('credit_transactions', { id: given ?? '', store_id, type: 'credit', deleted_at: null });
+  return credit !== undefined && credit.customer_id === survivorId(cloud, 'customers', customer_id);
+}
+
 /** The row has its id by what it tells. */
 export function isUnderOwnId(cloud: Cloud, row: Fact): boolean {
   const { id, type = '', store_id, customer_id, transaction_id } = row;
@@ -48,6 +55,7 @@ export function isUnderOwnId(cloud: Cloud, row: Fact): boolean {
     sale?.store_id === store_id &&
     survivorId(cloud, 'customers', sale.customer_id) === survivorId(cloud, 'customers', customer_id);
   if (isOfSale && OF_SALE[kind]?.(cloud, id, sale.id)) return true;
+  if (kind === 'debit' && takesCreditBack(cloud, row)) return true;
   const entry = { id, customer_id: survivorId(cloud, 'customers', customer_id) };
   if (kind === 'adjustment') return saleVoidedBy(cloud, entry)?.store_id === store_id;
   return kind === 'payment' && isCausedBy(row, 'sale_voided') && keptBackFrom(cloud, entry)?.store_id === store_id;
