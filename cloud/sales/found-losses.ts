@@ -163,11 +163,14 @@ function noteExplained(
     const after = before + Number(row.quantity_change);
     const cause = cloud.db.get('inventory_adjustments', cloud.db.get('count_corrections', String(row.id))?.movement_id);
     const causeId = cause?.reference_id ?? cause?.id;
+    // Whoever types a count anew may have missed nothing at first, and has taken that back all the same.
+    const isTypedAnew = cause?.reference_type === 'count';
     const { amount, by } = explained.get(causeId) ?? {
       amount: 0,
-      by: byIds.get(cause?.id) ?? cause?.adjusted_by ?? null,
+      by: (isTypedAnew ? null : byIds.get(cause?.id)) ?? cause?.adjusted_by ?? null,
     };
-    if (cause) explained.set(causeId, { amount: amount + Math.min(0, after) - Math.min(0, before), by });
+    const less = Math.min(0, after) - Math.min(0, before);
+    if (cause) explained.set(causeId, { amount: amount + (isTypedAnew ? Math.max(0, less) : less), by });
     before = after;
   }
   for (const [causeId, { amount, by }] of explained) {
@@ -299,14 +302,27 @@ export function tellOfFoundLosses(cloud: Cloud): void {
 const isLaterLine = ({ db }: Cloud, { id, reference_id }: JsonRecord): boolean =>
   reference_id !== id || db.get('count_corrections', String(id)) !== undefined;
 
-const hasGivenWay = ({ db }: Cloud, id: unknown): boolean =>
-  db.where('left_ids', { present_id: String(id) }).some((left) => left.id.startsWith('inventory_adjustments:'));
+const GIVEN_WAY = `SELECT present_id AS id, substr(id, 23) AS first_id FROM left_ids
+  WHERE id GLOB 'inventory_adjustments:*' AND present_id NOTNULL`;
+
+/** The lines of counts that were heard just now, each as it stands: some may have given way to an order's goods meanwhile. */
+function heardLines(cloud: Cloud, moved: Cloud['changes']): Cloud['changes'] {
+  const made = moved.filter(({ operation }) => operation === 'create');
+  const lines = made.filter(({ row }) => row.reference_type === 'count' && isLaterLine(cloud, row));
+  if (lines.length === 0) return lines;
+  const firstIds = new Map(
+    cloud.db.all<{ id: string; first_id: string }>(GIVEN_WAY).map((row) => [row.id, row.first_id]),
+  );
+  const heard = new Set(made.map(({ row }) => row.id));
+  const gone = new Set(lines.map(({ row }) => firstIds.get(String(row.id))));
+  return lines.filter(({ row }) => {
+    const firstId = firstIds.get(String(row.id));
+    return !gone.has(String(row.id)) && (!firstId || heard.has(firstId));
+  });
+}
 
 function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
-  const corrected = moved.filter(
-    ({ row, before }) =>
-      !before && row.reference_type === 'count' && isLaterLine(cloud, row) && !hasGivenWay(cloud, row.id),
-  );
+  const corrected = heardLines(cloud, moved);
   tellOfVoidedSince(cloud, moved, corrected.length > 0);
   notePutBackMeanwhile(cloud, moved);
   const byIds = new Map(corrected.length > 0 ? moved.map(({ row, by = null }) => [row.id, by]) : []);

@@ -159,7 +159,11 @@ const OF_ORDER = packedLineId('order', 'order-line');
 
 test.each([
   ['what they had missed was there', [50, 0], [/Esi[^:]*: 50 ×/]],
-  ['they had missed the right number at first', [50, 90, 50], []],
+  [
+    'what they had found missing at first was there, and what they say then was missing',
+    [0, 50, 0],
+    [/Esi[^:]*: 50 ×/],
+  ],
   ['it was less than anybody would ask about', [3, 0], []],
 ])('who types a count anew is read about where that takes a loss back: %s', async (_, missed, told) => {
   const [{ deviceId }, there] = [await signInKeeper(), await stock()];
