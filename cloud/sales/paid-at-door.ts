@@ -2,6 +2,7 @@
 // have changed since, or a cheque has bounced. Whoever keeps the rest could say so too, and its customer would owe that.
 
 import { formatCurrency } from '#lib/money.ts';
+import { toIso } from '#lib/time.ts';
 import { COVERED_CENTS } from '#lib/trade/money/covered-debt-sql.ts';
 import { isStoreCreditAppliedDebit } from '#lib/trade/money/ledger-cause.ts';
 import { clearingOf, isDebit } from '#lib/trade/money/ledger-rows.ts';
@@ -87,4 +88,25 @@ export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered):
       line: `${formatCurrency(cents, store.currency_code)} of order ${saleNumber(cloud, sale.id)}`,
     });
   }
+}
+
+/**
+ * Tills share a payment out as they take it. Whoever lets an earlier one pay for an order at the door may be paid for that as well, and
+ * the order that the payment had covered is owed again.
+ */
+export function tellOfEarlierMoney(cloud: Cloud, payment: LedgerRow, saleId: string, cents: number): void {
+  const order = cloud.db.get('sales', saleId);
+  const isJustTaken = (payment.updated_at ?? '') >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
+  if (order?.payment_method !== 'cod' || payment.transaction_id === saleId || isJustTaken) return;
+  const [by, currency] = [cloud.workerId, cloud.db.get('stores', order.store_id)?.currency_code ?? ''];
+  const name = displayName(cloud, by);
+  tellOf(cloud, {
+    store_id: order.store_id,
+    by,
+    type: 'unpaid_goods',
+    subject: `Orders at the door, paid from earlier payments by ${name}`,
+    body: `These orders were to be paid at the door, and ${name} has let money pay for them that had come in before. Please ask their customers whether they have paid at the door as well.`,
+    at: cloud.nowIso(),
+    line: `${formatCurrency(cents, currency)} of order ${saleNumber(cloud, saleId)}`,
+  });
 }
