@@ -223,9 +223,16 @@ const isSharedId = (id: string, saleId: string | null): boolean =>
     (idFor) => id === idFor(saleId),
   );
 
+/** Money that somebody was handed, whatever the row says that it was for. What is kept back from a void was there before. */
+const isOwnMoney = (
+  cloud: Cloud,
+  { type, ...row }: Pick<LedgerRow, 'id' | 'customer_id'> & { type?: string },
+): boolean => PAYMENT_ENTRIES.includes(type) && keptBackFrom(cloud, row) === undefined;
+
 /** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
-const isSharedFact = (row: LedgerRow): boolean =>
-  isCausedBy(row, 'sale_voided', 'goods_returned') || isSharedId(row.id, row.transaction_id);
+const isSharedFact = (cloud: Cloud, row: LedgerRow): boolean =>
+  !isOwnMoney(cloud, row) &&
+  (isCausedBy(row, 'sale_voided', 'goods_returned') || isSharedId(row.id, row.transaction_id));
 
 /** Somebody has used the id of this fact for something else. */
 function isStrangers(authored: AuthoredOperation, known: LedgerRow): boolean {
@@ -247,7 +254,7 @@ function isSameEntry(authored: AuthoredOperation, known: LedgerRow): boolean {
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
   // A debt may be dated here by what has paid it, and no sale leaves the same one twice. A cheque is dated by when it came.
   const isDatedHere = known.type === 'debit' || (clearingOf(known) !== null && !isUnderOwnId(cloud, known));
-  const hasOwnTime = !isDatedHere && !isSharedFact(known);
+  const hasOwnTime = !isDatedHere && !isSharedFact(cloud, known);
   const isTimed = kind === 'create' && hasOwnTime && parseTimeMs(payload.created_at) !== null;
   return (
     Math.round(amount) === known.amount_cents &&
@@ -256,8 +263,11 @@ function isSameEntry(authored: AuthoredOperation, known: LedgerRow): boolean {
 }
 
 /** Of one fact that two tills have reckoned differently the first stands, and the feed brings it to the second. */
-function settleOtherEntry({ cloud }: AuthoredOperation, known: LedgerRow): JsonRecord {
-  if (isSharedFact(known)) {
+function settleOtherEntry(authored: AuthoredOperation, known: LedgerRow): JsonRecord {
+  const { cloud, payload } = authored;
+  const customer_id = survivorId(cloud, 'customers', firstText(payload.customer_id)) ?? known.customer_id;
+  const sent = { id: known.id, customer_id, type: typeOf(authored) };
+  if (isSharedFact(cloud, known) && !isOwnMoney(cloud, sent)) {
     const stands = save(cloud, 'credit_transactions', { id: known.id }, { touch: true });
     return { server_row: wire(cloud.db, 'credit_transactions', stands) };
   }

@@ -31,6 +31,7 @@ import {
   ofSale,
   operation,
   sale,
+  saleOnAccount,
 } from '../../testing/operations.ts';
 
 type Person = keyof typeof DEMO_PEOPLE;
@@ -273,6 +274,24 @@ test('cash that can not be saved is asked of whoever took it, and it is told who
   await manager.push();
   const asked = /Ask Yaw Darko .* payment of ₵160.00 from Akua Donkor, says Akosua Mensah$/s;
   expect(await readBy(manager, 'kept_out')).toEqual([expect.stringMatching(asked)]);
+});
+
+test.each([
+  ['a pesewa that calls itself a return’s', () => [ledgerRow('payment', -1, { id: 'paid', cause: 'goods_returned' })]],
+  [
+    'a debt that calls itself a void’s',
+    () => [
+      saleOnAccount('tiny', 1),
+      ledgerRow('debit', 3200, { id: 'paid', transaction_id: 'tiny', cause: 'sale_voided' }),
+    ],
+  ],
+])('cash can not be saved, and is read about, where a colleague has used its id for %s', async (_, taken) => {
+  await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+  expect(await areTaken(rep, ...taken())).not.toContain(false);
+  expect(await areTaken(cashier, ledgerRow('payment', -16_000, { id: 'paid' }))).toEqual([false]);
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'kept_out')).toEqual([expect.stringMatching(/payment of ₵160.00 from Akua Donkor/)]);
 });
 
 test.each([
