@@ -374,7 +374,7 @@ export const sale_tenders = table({
   sharedIndex('idx_voids_awaited', 'void_due_at', 'void_due_at IS NOT NULL'),
 );
 
-/** What was told of orders that were packed as they had been, as `order:what`: a till may ask again. */
+/** What was told of orders that were packed as they had been, and of rows that wait on a till, as `id:what`: tills ask again. */
 export const told_of_orders = table({ id: key });
 
 /** Ids that only rows of this order may have. */

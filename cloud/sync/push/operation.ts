@@ -107,7 +107,7 @@ export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[
 }
 
 /** What was answered is kept under this. */
-export const answerId = ({ id }: Operation): string => `operation:${id}`;
+export const answerId = ({ id }: Pick<Operation, 'id'>): string => `operation:${id}`;
 
 /** By what was sent, which nobody changes. It goes into the answer and into its proof. */
 const knownHashes = new WeakMap<JsonRecord, string>();

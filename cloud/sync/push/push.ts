@@ -39,7 +39,14 @@ import { tellOfGivenCredit } from './given-credit.ts';
 import { noteSent, withClockPutRight } from './made-at.ts';
 import { isRemoval, namedOutletId, type Operation, readOperations, sentIdOf } from './operation.ts';
 import { findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
-import { noteKeptOut, tellOfDeliveredInVain, tellOfKeptOut, tellOfRefusedWork } from './who-reads.ts';
+import {
+  noteKeptOut,
+  noteWaiting,
+  tellOfDeliveredInVain,
+  tellOfKeptOut,
+  tellOfRefusedWork,
+  tellOfWaiting,
+} from './who-reads.ts';
 
 const OF_PRODUCT = [
   'product_uom_stacks',
@@ -111,6 +118,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     van_uncounted: tellOfUncountedVans,
     unnamed_places: tellOfUnnamedPlaces,
     kept_out: tellOfKeptOut,
+    waits_on_till: tellOfWaiting,
   });
 }
 
@@ -158,6 +166,7 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
     if (!handler || success || (retriable && !isDenied)) return;
     const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
     noteKeptOut(authored, isDenied);
+    if (isDenied && retriable) noteWaiting(authored);
     const isUsed = code === 'LEDGER_ID_TAKEN';
     if (!isDenied && !isUsed && code !== 'fulfillment_superseded') return;
     if (isDenied) {

@@ -330,3 +330,24 @@ test.each([
     expect(read.map((body) => body.split(': ').at(-1))).toEqual(told);
   },
 );
+
+test.each([
+  ['signs in there the next morning', true],
+  ['works on a phone of his own', false],
+])("a count that the manager made on a cashier's till waits there, and he %s", async (_, isBack) => {
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await pass(1);
+  const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
+  const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
+  const count = { ...movement(0, { reference_type: 'count', metadata }), ...made };
+  for (const hours of [1, 18, 24, 24, 24]) {
+    await pass(hours);
+    expect(await outcomes(cashier, count)).toEqual([isBack && hours === 24 ? 'taken' : 'waits']);
+    if (isBack) await (await cloud.signIn('kwabena', 'adum', cashier.deviceId)).push(...(hours === 1 ? [] : [count]));
+  }
+  const told = isBack
+    ? []
+    : [expect.stringMatching(/: count of the stock: \d+ × [^\n]+, on [^\n]+, says Akosua[^\n]+$/)];
+  for (const reader of [manager, await cloud.signIn('abena')])
+    expect(await readBy(reader, 'refused_work')).toEqual(told);
+});

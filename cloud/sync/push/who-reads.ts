@@ -2,6 +2,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
+import { DAY_MS } from '#lib/time.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { countIn } from '#lib/trade/goods/stock-count.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
@@ -11,8 +12,10 @@ import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-han
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere, withTimesHere } from '../../core/device-clock.ts';
-import { survivorId } from '../../core/rows.ts';
+import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
+import { findDevice } from '../../devices/admission.ts';
+import { deviceText } from '../../devices/devices.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName, isReadAbout, joinSenders, leadersOf } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
@@ -30,7 +33,7 @@ import { termsInWords, wayInWords } from '../../sales/terms-in-words.ts';
 import { isForLater } from '../../sales/transactions.ts';
 import { isMadeInAbsence } from './authors.ts';
 import { isEveryday } from './everyday-work.ts';
-import { type AuthoredOperation, type NeededRight, rowIdOf, sentIdOf, sentRowOf } from './operation.ts';
+import { type AuthoredOperation, answerId, type NeededRight, rowIdOf, sentIdOf, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 
 /** A row may name no more than it changes, so its amount is read from what stands here. */
@@ -229,6 +232,43 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
     body: `${name} has other rights at this outlet now, and this was done after that, on a device that may not have heard of it. It does not count. Whoever is allowed to do this can sign in on that device and send it, or undo it there: it waits under Review.`,
     ...work,
   });
+}
+
+/** Most sign in again the next morning. */
+const WAITS_UNTOLD_MS = DAY_MS;
+
+const toldOfWaiting = (operationId: string) => ({ id: `${operationId}:waits` });
+
+/** Call with what waits on a shared till until whoever has made it signs in there with a network. They may never do. */
+export function noteWaiting(authored: AuthoredOperation): void {
+  const { cloud, actor, worker, id: record_id } = authored;
+  if (cloud.db.get('told_of_orders', toldOfWaiting(record_id).id)) return;
+  const work = workOf(authored);
+  const news = { kind: 'waits_on_till', record_id, store_id: actor.store.id, user_id: worker.userId };
+  if (work) gather(cloud, { ...news, about: cloud.deviceKey, at: work.at, words: work.line }, WAITS_UNTOLD_MS);
+}
+
+export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered): void {
+  const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, about)];
+  const author = membershipOf(cloud, store.id, by);
+  const readers = new Map([...leadersOf(cloud, store.id), ...(author ? [author] : [])].map((each) => [each.id, each]));
+  for (const { record_id, at, words } of news) {
+    const saved = cloud.db.get('saved_answers', answerId({ id: record_id }));
+    // Whoever may not send it could have sent something else under its id.
+    if (saved?.record_id && !saved.record_id.startsWith(`${cloud.sentBy}:`)) continue;
+    save(cloud, 'told_of_orders', toldOfWaiting(record_id));
+    const deed = {
+      store_id: store.id,
+      by,
+      type: 'refused_work',
+      subject: `Not saved yet: work of ${name}`,
+      body: `${name} did this without a network on a device that others use too. It waits there, and counts nowhere, until ${name} signs in on that device with a network.`,
+      at,
+      line: `${words}, on ${(device && deviceText(device)) ?? 'a device without a name'}`,
+      isOfMany: true,
+    };
+    tellOf(cloud, deed, [...readers.values()]);
+  }
 }
 
 interface Standing {
