@@ -2,7 +2,6 @@ import { parseTimeMs } from '#lib/time.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud, Replaced } from '../../core/cloud.ts';
-import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { presentIdOf, save, survivorId } from '../../core/rows.ts';
@@ -53,7 +52,7 @@ import {
   sentRowOf,
 } from './operation.ts';
 import * as sales from './sales.ts';
-import { datedAhead, findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
+import { datedAhead, findSentAhead, isAtSameTime, tellOfSentAhead } from './sent-ahead.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
 import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork, writerOf } from './who-reads.ts';
@@ -353,11 +352,11 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   const { clockAheadMs, queuedBy } = operation;
   const userId = provenAuthorId(cloud, caller, operation) ?? queuedBy ?? caller.userId;
   const isTheirs = saved?.record_id?.startsWith(`${userId}:`);
-  const isSameTime = Math.abs((saved?.clock_ahead_ms ?? clockAheadMs) - clockAheadMs) <= LONGEST_DELAY_MS;
-  if (!saved?.record_id || (isTheirs && (isSameTime || saved.sent_by === userId))) return;
+  if (!saved?.record_id || (isTheirs && saved.sent_by === userId)) return;
   const store = cloud.db.get('stores', namedOutletId(operation)) ?? caller.store;
   const actor = { ...caller, userId, store };
   const authored = { ...operation, cloud, actor, worker: actor };
+  if (isTheirs && isAtSameTime(authored, saved)) return;
   const ahead = isTheirs ? datedAhead(authored, saved.sent_by) : findSentAhead(authored);
   if (!ahead) return;
   tellOfSentAhead(authored, ahead);

@@ -1,6 +1,6 @@
 // Whoever works on a shared till can read what waits there, with the proof of whose it is, and send it first.
 import { expect, test } from 'vitest';
-import { HOUR_MS } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cloud, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoCustomerId } from '#tests/cloud.ts';
@@ -139,6 +139,12 @@ test.each([
     { clock_ahead_ms: -3 * HOUR_MS },
     [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
   ],
+  [
+    'as done some minutes later, when others had taken goods',
+    { clock_ahead_ms: -14 * MINUTE_MS },
+    [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
+  ],
+  ['as over a slow line, and nobody had taken any', { clock_ahead_ms: -4 * MINUTE_MS }, []],
   ['as it is', {}, []],
 ])("who sends a manager's waiting count first %s", async (_, said, told) => {
   await signInKeeper();
@@ -146,6 +152,8 @@ test.each([
   const metadata = { counted_quantity: 190, counted_at: ago(0) };
   const made = { queued_at: ago(0), client_timestamp: ago(0), outbox_author_token };
   const count = { ...movement(-50, { reference_type: 'count', reference_id: 'count', metadata }), ...made };
+  await cloud.advanceClock(10 * MINUTE_MS);
+  await manager.push(movement(-5, { adjustment_type: 'damage' }));
   await pass(4);
   await (await cloud.signIn('esi', 'adum', manager.deviceId)).push({ ...count, ...said });
   await manager.push(count);

@@ -3,7 +3,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { withoutDust } from '#lib/quantity.ts';
-import { parseTimeMs } from '#lib/time.ts';
+import { MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
@@ -12,7 +12,7 @@ import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { isShortRefund, planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
-import { isSameMoment } from '../../core/device-clock.ts';
+import { isSameMoment, LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { fieldChanges } from '../../core/field-changes.ts';
 import { survivorId } from '../../core/rows.ts';
 import { isTableName, type Row } from '../../core/tables.ts';
@@ -283,6 +283,25 @@ const sentBefore = (authored: AuthoredOperation, by: string | null, how: string)
   what: workInWords(authored) ?? 'work',
   how: `sent before ${how}`,
 });
+
+/** Movements have met a count in between, or a count has met movements. */
+const MET_BETWEEN = `SELECT 1 FROM inventory_adjustments other JOIN inventory_adjustments moved ON moved.id = @id
+  WHERE other.product_id = moved.product_id AND other.store_id = moved.store_id AND other.location_id IS moved.location_id
+    AND other.created_at > @from AND other.created_at <= @to AND other.quantity_change <> 0
+    AND other.reference_id IS NOT moved.reference_id AND 'count' IN (other.reference_type, moved.reference_type)`;
+
+/** By what stands beside the row of how wrong its device's clock was. A slow line lets it seem off by some minutes. */
+export function isAtSameTime(
+  { cloud, entityType, clockAheadMs }: AuthoredOperation,
+  { row_id, clock_ahead_ms }: Row<'saved_answers'>,
+): boolean {
+  const apartMs = clockAheadMs - (clock_ahead_ms ?? clockAheadMs);
+  const moved = entityType === 'inventory' ? cloud.db.get('inventory_adjustments', row_id) : undefined;
+  if (!moved || Math.abs(apartMs) < MINUTE_MS) return Math.abs(apartMs) <= LONGEST_DELAY_MS;
+  const thenMs = Date.parse(moved.created_at) - apartMs;
+  const [from, to] = apartMs > 0 ? [toIso(thenMs), moved.created_at] : [moved.created_at, toIso(thenMs)];
+  return Math.abs(apartMs) <= LONGEST_DELAY_MS && !cloud.db.first(MET_BETWEEN, { id: moved.id, from, to });
+}
 
 /** Beside the row stands how wrong its device's clock was. */
 export const datedAhead = (authored: AuthoredOperation, by: string | null): Ahead =>
