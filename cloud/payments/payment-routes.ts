@@ -48,6 +48,8 @@ export function tendersOf(cloud: Cloud, storeId: string) {
   };
 }
 
+const PAID_ALREADY = 'This sale is paid already.';
+
 /**
  * What stands on the customer's account is paid there, today, and the sale stays as it was made. False where nothing
  * does.
@@ -59,10 +61,13 @@ function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
   const request_key = signature(cloud, 'settle-cash', `${id}:${actor.userId}`);
   if (!customer_id || !isOnAccount) return false;
   const isRepeat = cloud.db.find('credit_transactions', { request_key, transaction_id: id }) !== undefined;
-  if (pickableCents === 0 && !isRepeat && sale.buyer_payment_status !== 'paid')
-    throw conflict('Nothing is owed for this sale. What its customer had paid before covers it.', 'SALE_ALREADY_PAID');
+  if (pickableCents === 0 && !isRepeat) {
+    const isPaid = sale.buyer_payment_status === 'paid';
+    const sentence = 'Nothing is owed for this sale. What its customer had paid before covers it.';
+    throw conflict(isPaid ? PAID_ALREADY : sentence, 'SALE_ALREADY_PAID');
+  }
   // The order may have grown since, or a cheque of it bounced.
-  if (pickableCents === 0) return isRepeat;
+  if (pickableCents === 0) return true;
   const visit = visitHeldAt(cloud, cloud.nowIso(), { store_id, customer_id, agent_user_id: actor.userId });
   const payment = saveLedgerRow(cloud, {
     id: newSyncUuid(),
@@ -106,7 +111,7 @@ export const paymentRoutes = described(paymentCalls, {
       const tender = cloud.db.get('sale_tenders', id);
       const isRepeat = !tender?.card_by && [undefined, null, call.actor.userId].includes(tender?.paid_by);
       if (isRepeat && sale.payment_method === 'cash') return { success: true };
-      throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
+      throw conflict(PAID_ALREADY, 'SALE_ALREADY_PAID');
     }
     notePaidAtDoor(cloud, id, cloud.nowIso(), { payment_ref: firstText(body.payment_ref) ?? undefined });
     const transaction = cloud.db.get('transactions', id);

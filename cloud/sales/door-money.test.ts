@@ -201,8 +201,15 @@ test.each([
   expect(status).toBe(409);
 });
 
-test('who is paid for an order on account hears that a colleague was paid for it before', async () => {
-  await cashier.push(saleOnAccount('order', 5, LATER), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+test.each([
+  ['an order on account', 16_000, saleOnAccount('order', 5, LATER)],
+  [
+    'the rest of a sale',
+    10_000,
+    sale('order', 5, { ...AKUA, metadata: { isPartial: true, amountReceivedCents: 6000 } }),
+  ],
+])('who is paid for %s hears that a colleague was paid for it before', async (_, cents, sold) => {
+  await cashier.push(sold, ledgerRow('debit', cents, { transaction_id: 'order' }));
   const paidTo = async ({ call, storeId: store_id }: TestTill) =>
     (await call('POST', '/payments/sales/order/settle-cash', { store_id })).status;
   expect([await paidTo(rep), await paidTo(rep), await paidTo(cashier)]).toEqual([200, 200, 409]);
