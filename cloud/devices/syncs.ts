@@ -32,9 +32,12 @@ const ownId = (cloud: Cloud, storeId: string, userId: string | null): string => 
 export const ownSentUntilMs = (cloud: Cloud, storeId: string, userId: string): number | undefined =>
   cloud.db.get('device_syncs', ownId(cloud, storeId, userId))?.made_after_ms || undefined;
 
-/** When this person has asked there for news. */
-export const ownHeardMs = (cloud: Cloud, storeId: string, userId: string): number | undefined =>
-  cloud.db.get('device_syncs', ownId(cloud, storeId, userId))?.heard_ms || undefined;
+const HEARD_UNTIL = `SELECT max(heard_ms) FROM device_syncs
+  WHERE (id = @device OR id > @device || ':' AND id < @device || ';') AND heard_ms BETWEEN 1 AND @until`;
+
+/** When anybody has asked there for news last by then. Whoever signs in next sends what waits before they ask. */
+export const heardUntilMs = (cloud: Cloud, storeId: string, until: number): number | undefined =>
+  cloud.db.number(HEARD_UNTIL, { device: idOf(cloud, storeId), until }) || undefined;
 
 function noteOwn(cloud: Cloud, storeId: string, { sentMs = 0, heardMs = 0 }): void {
   const id = ownId(cloud, storeId, cloud.userId);

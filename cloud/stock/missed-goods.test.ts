@@ -338,3 +338,23 @@ test.each<[string, { taken: number; isSentByHim?: boolean }, RegExp[]]>([
     expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
   },
 );
+
+test('what was back on record before anybody counted is told of nobody, though a colleague sends the line of that count', async () => {
+  const { deviceId } = await signInKeeper();
+  await rep.push(sale('order', 50, { ...AT_DOOR, ...AKUA }), ofSale('order', -50));
+  await cloud.advanceClock(MINUTE_MS);
+  await (await cloud.signIn('kwabena', 'adum', deviceId)).pull();
+  await pass(48);
+  await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  await pass(48);
+  const keeper = await cloud.signIn('esi', 'adum', deviceId);
+  await keeper.pull();
+  const made_after = ago(0);
+  await cloud.advanceClock(10 * MINUTE_MS);
+  const timestamp = ago(0);
+  const count = { reference_type: 'count', reference_id: 'his', metadata: { open_ms: MINUTE_MS }, timestamp };
+  await keeper.push({ ...movement(0, count), queued_at: timestamp, queued_by_user_id: manager.userId, made_after });
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual([]);
+});

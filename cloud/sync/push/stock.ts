@@ -10,7 +10,7 @@ import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import type { Row } from '../../core/tables.ts';
-import { ownHeardMs } from '../../devices/syncs.ts';
+import { heardUntilMs } from '../../devices/syncs.ts';
 import { judgeDelivery } from '../../field/awaited-visits.ts';
 import { visitHeldAt } from '../../field/visits.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
@@ -84,9 +84,10 @@ const causedBy = ({ payload }: AuthoredOperation): string => statusWord(payload.
 
 /** Nobody sees more on a sheet than their till had heard of. Whoever sends a colleague's row could say anything of that. */
 function openMsOf({ cloud, actor, worker, payload, madeAfter }: AuthoredOperation, postedAt: string): number {
-  const ownMs = cloud.sentBy === worker.userId ? undefined : ownHeardMs(cloud, actor.store.id, worker.userId);
-  const heardMs = ownMs ?? parseTimeMs(madeAfter) ?? Infinity;
-  return Math.max(readOpenMs(payload.metadata), Date.parse(postedAt) - heardMs);
+  const postedMs = Date.parse(postedAt);
+  const knownMs = cloud.sentBy === worker.userId ? undefined : heardUntilMs(cloud, actor.store.id, postedMs);
+  const heardMs = knownMs ?? parseTimeMs(madeAfter) ?? Infinity;
+  return Math.max(readOpenMs(payload.metadata), postedMs - heardMs);
 }
 
 const isCount = (authored: AuthoredOperation): boolean => countIn(authored.payload) !== null;
