@@ -146,9 +146,10 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     status,
   };
   save(cloud, table, allocation);
-  // What had come in before the order was charged was store credit by then.
-  const isSpent =
-    !payment || entriesNaming(cloud, sale_id ?? '').some((row) => isDebit(row) && row.created_at > payment.created_at);
+  // What had come in before an order at the door was charged was store credit by then.
+  const isAtDoor = isPaidAtDoor(cloud.db.get('sales', sale_id)?.payment_method);
+  const isLater = (row: LedgerRow) => isDebit(row) && payment !== undefined && row.created_at > payment.created_at;
+  const isSpent = !payment || (isAtDoor && entriesNaming(cloud, sale_id ?? '').some(isLater));
   if (isSpent) {
     authored.found.set('spentCredit', amount_cents);
     tellNamed(authored, null, allocation.recorded_by);
