@@ -295,6 +295,26 @@ test.each([
 });
 
 test.each([
+  ['before', [/₵159.99 of order #ORDER, whose cheque had bounced$/]],
+  ['after', []],
+])('an order at the door whose cheque bounced %s it was handed over for a pesewa is read about', async (when, told) => {
+  const cheque = (status: string) => {
+    const cheque_details = { status, amount_cents: 16_000 };
+    return ledgerRow('cheque', -16_000, { id: 'cheque', transaction_id: 'order', cheque_details });
+  };
+  const bounce = () => manager.push({ ...cheque('bounced'), operation: 'update' });
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), cheque('pending'));
+  await pass(1);
+  if (when === 'before') await bounce();
+  await pass(1);
+  await rep.push(ledgerRow('payment', -1, { transaction_id: 'order' }), ofSale('order', -5), delivered('order'));
+  await pass(1);
+  if (when === 'after') await bounce();
+  await manager.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
+test.each([
   ['a pesewa for it', () => ledgerRow('payment', -1, { transaction_id: 'order' }), '₵159.99'],
   ['a share of that', () => allocation('ahead', 'order', 16_000), '₵160.00'],
   [

@@ -50,34 +50,46 @@ function partFor(cloud: Cloud, saleId: string, { id, amount_cents, transaction_i
  * Money on an account pays the oldest order first. One that is charged as it is handed over would so take what has paid for later goods,
  * and its customer would owe those again.
  */
-function unpaidSinceCharged(cloud: Cloud, { id, customer_id }: Sale): number {
+function unpaidSinceCharged(cloud: Cloud, { id, customer_id }: Sale, worthless: readonly string[]): number {
   const isCharge = (row: LedgerRow) => isDebit(row) && !isStoreCreditAppliedDebit(row);
   const debts = entriesNaming(cloud, id).filter(isCharge);
   if (!customer_id || debts.length === 0) return 0;
   const since = debts.map(({ created_at }) => created_at).sort()[0] ?? '';
   const paid = cloud.db
     .where('credit_transactions', { customer_id, deleted_at: null })
-    .filter((row) => row.amount_cents < 0 && (row.transaction_id === id || row.created_at >= since));
+    .filter((row) => row.amount_cents < 0 && (row.transaction_id === id || row.created_at >= since))
+    .filter((row) => !worthless.includes(row.id));
   const covered = cloud.db.number(COVERED, JSON.stringify(debts.map((debt) => debt.id)));
   const left =
     sumBy(debts, ({ amount_cents }) => amount_cents) - covered - sumBy(paid, (row) => partFor(cloud, id, row));
   return Math.min(left, balanceOf(cloud, customer_id));
 }
 
-/** But for what cheques were to bring. Whoever took one is named for it. */
-function owedUnsaid(cloud: Cloud, sale: Sale): number {
+/** Cheques of the order that had bounced by then. */
+const bouncedBy = (cloud: Cloud, { id }: Sale, time: string): string[] =>
+  entriesNaming(cloud, id).flatMap((row) => {
+    const bouncedAt = firstText(asRecord(row.cheque_details).bounced_at) ?? row.created_at;
+    return clearingOf(row) === 'bounced' && bouncedAt <= time ? row.id : [];
+  });
+
+/** But for what cheques were to bring as it was handed over. Whoever took one is named for it. */
+function owedUnsaid(cloud: Cloud, sale: Sale, worthless: readonly string[]): number {
   if (isCalledOff(sale) || isLetGo(cloud, sale)) return 0;
-  const bounced = entriesNaming(cloud, sale.id).filter((row) => clearingOf(row) === 'bounced');
+  const bounced = entriesNaming(cloud, sale.id).filter(
+    (row) => clearingOf(row) === 'bounced' && !worthless.includes(row.id),
+  );
   const open = openOrder(cloud, sale).pickableCents - sumBy(bounced, ({ amount_cents }) => Math.abs(amount_cents));
-  return Math.max(open, unpaidSinceCharged(cloud, sale));
+  return Math.max(open, unpaidSinceCharged(cloud, sale, worthless));
 }
 
 export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {
-  for (const { record_id, at } of news) {
+  for (const { record_id, at, due_at } of news) {
     const sale = cloud.db.get('sales', record_id);
-    const cents = sale ? owedUnsaid(cloud, sale) : 0;
+    const worthless = sale ? bouncedBy(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS)) : [];
+    const cents = sale ? owedUnsaid(cloud, sale, worthless) : 0;
     if (!sale || cents <= ROUNDING_CENTS) continue;
     const name = displayName(cloud, by);
+    const why = worthless.length > 0 ? ', whose cheque had bounced' : '';
     tellOf(cloud, {
       store_id: store.id,
       by,
@@ -85,7 +97,7 @@ export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered):
       subject: `Handed over before they were paid, by ${name}`,
       body: `These orders were to be paid at the door, and ${name} has handed them over for less. Their customers owe the rest now. Please ask them whether they have paid it.`,
       at,
-      line: `${formatCurrency(cents, store.currency_code)} of order ${saleNumber(cloud, sale.id)}`,
+      line: `${formatCurrency(cents, store.currency_code)} of order ${saleNumber(cloud, sale.id)}${why}`,
     });
   }
 }
