@@ -191,6 +191,18 @@ test.each([
   expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(/Esi[^:]*: 50 ×/)]);
 });
 
+test('so is who does it under an id that the same upload needs for an order', async () => {
+  const there = await stock();
+  await countHers(manager, there - 50, ago(0));
+  await cloud.advanceClock(5 * MINUTE_MS);
+  const metadata = { counted_quantity: there, counted_at: ago(0) };
+  const anew = movement(50, { adjustment_id: OF_ORDER, reference_type: 'count', reference_id: 'hers', metadata });
+  await manager.push(anew, sale('order', 1, { ...AT_DOOR, ...AKUA }));
+  await pass(24);
+  await cashier.push();
+  expect(await readBy(await cloud.signIn('abena'), 'explained_losses')).toEqual([expect.stringMatching(/: 50 ×/)]);
+});
+
 type Step = (keeper: TestTill, at: string, there: number) => Promise<unknown>;
 
 /** She misses 50 bags, or types that they are there. */
