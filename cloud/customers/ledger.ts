@@ -1,4 +1,4 @@
-import { nonNegativeCents } from '#lib/money.ts';
+import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
 import { IS_UNKNOWN_CARD_PAYMENT } from '#lib/trade/money/facts-from-notes.ts';
 import { isCausedBy, type LedgerCause, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import { voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
@@ -8,7 +8,9 @@ import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { moveAside, remove, save, survivorId } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
+import { displayName } from '../members/members.ts';
 import { renameNews } from '../messages/gathered.ts';
+import { tellOfMadeUp, tellOfMadeUpId } from '../messages/made-up.ts';
 
 export type LedgerRow = Row<'credit_transactions'>;
 
@@ -56,6 +58,16 @@ export function rowsOfVoid(
   });
 }
 
+const entryText = (cloud: Cloud, { type, amount_cents, store_id }: LedgerRow): string =>
+  `${type} of ${formatCurrency(Math.abs(amount_cents), cloud.db.get('stores', store_id)?.currency_code ?? '')}`;
+
+/** Call as its id is needed for what that belongs to. */
+export function giveIdBack(cloud: Cloud, row: LedgerRow, store_id: string): void {
+  const line = `${entryText(cloud, row)}, under the id of another record`;
+  tellOfMadeUpId(cloud, 'credit_transactions', { id: row.id, store_id, by: row.recorded_by, line });
+  moveEntryAside(cloud, row);
+}
+
 /** With what it pays, and what is still to be told of it. */
 export function moveEntryAside(cloud: Cloud, row: LedgerRow): void {
   const id = moveAside(cloud, 'credit_transactions', row);
@@ -77,7 +89,8 @@ export function moveEntryAside(cloud: Cloud, row: LedgerRow): void {
 export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>, { isNew = false } = {}): LedgerRow {
   const tender = patch.type ? tenderOfEntry(String(patch.type)) : undefined;
   const known = patch.type ? cloud.db.get('credit_transactions', firstText(patch.id)) : undefined;
-  if (known && (isNew || isOtherEntry(known, patch))) moveEntryAside(cloud, known);
+  if (known && (isNew || isOtherEntry(known, patch)))
+    giveIdBack(cloud, known, firstText(patch.store_id) ?? known.store_id);
   const row = save(cloud, 'credit_transactions', { tender, ...patch });
   if (cloud.db.get('customers', row.customer_id)) {
     save(
@@ -97,6 +110,9 @@ export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>,
 export function freeSaleId(cloud: Cloud, saleId: string): void {
   const row = cloud.db.get('credit_transactions', saleId);
   if (!row || row.deleted_at || row.transaction_id === saleId || !PAYMENT_ENTRIES.includes(row.type)) return;
+  // Either may have been sent under the id of the other.
+  const line = `${entryText(cloud, row)} by ${displayName(cloud, row.recorded_by)}, and a sale by ${displayName(cloud, cloud.workerId)}: both have one id`;
+  tellOfMadeUp(cloud, { store_id: row.store_id, by: null, line });
   moveEntryAside(cloud, row);
   save(cloud, 'credit_transactions', { ...row, deleted_at: cloud.nowIso() });
 }

@@ -38,6 +38,7 @@ const message = record('Message', {
       'missing_goals',
       'given_credit',
       'lost_money',
+      'made_up',
       'written_off',
       'deleted_sales',
       'withdrawn_goods',

@@ -375,20 +375,6 @@ test.each([
   },
 );
 
-test.each([
-  ['as it was taken', 0, []],
-  ['later', 1, [/₵150.00 of order #ORDER$/]],
-])('a payment that names no order pays for one at the door %s', async (_, hours, told) => {
-  await cashier.push(
-    sale('order', 5, { ...AT_DOOR, ...AKUA }),
-    ledgerRow('debit', 16_000, { transaction_id: 'order' }),
-  );
-  await rep.push(ledgerRow('payment', -15_000, { id: 'paid' }));
-  await pass(hours);
-  await rep.push(allocation('paid', 'order', 15_000));
-  expect(await readBy(manager, 'unpaid_goods')).toEqual(told.map((line) => expect.stringMatching(line)));
-});
-
 test.each([undefined, 'change_kept'])(
   'no order at the door goes out unpaid for a charge of its price (%s)',
   async (cause) => {

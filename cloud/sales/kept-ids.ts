@@ -11,10 +11,12 @@ import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import { moveAside, save } from '../core/rows.ts';
 import { hasColumn, TABLE_NAMES } from '../core/tables.ts';
-import { moveEntryAside } from '../customers/ledger.ts';
+import { giveIdBack } from '../customers/ledger.ts';
 import { keepSenders } from '../members/members.ts';
 import { cashNewsOf } from '../messages/earlier-figures.ts';
 import { renameNews } from '../messages/gathered.ts';
+import { tellOfMadeUpId } from '../messages/made-up.ts';
+import { saleNumber } from '../messages/sale-number.ts';
 import { giveWay } from '../stock/movements.ts';
 import { orderedLinesOf } from './lines.ts';
 import { isReturn, returnedSaleId } from './returns.ts';
@@ -69,15 +71,19 @@ export function keepIds(cloud: Cloud, saleId: string): void {
   const { db } = cloud;
   const [refundId, creditId] = [shortRefundIdForSale(saleId), codShortSupplyCreditIdForSale(saleId)];
   const [refund, credit] = [db.get('transactions', refundId), db.get('credit_transactions', creditId)];
-  const isOthers = (row: { store_id: string }) => row.store_id !== db.get('transactions', saleId)?.store_id;
-  if (refund && (isOthers(refund) || !isReturn(refund) || returnedSaleId(refund) !== saleId))
+  const store_id = db.get('transactions', saleId)?.store_id ?? '';
+  const isOthers = (row: { store_id: string }) => row.store_id !== store_id;
+  if (refund && (isOthers(refund) || !isReturn(refund) || returnedSaleId(refund) !== saleId)) {
+    const line = `sale ${saleNumber(cloud, refundId)}, under the id of another record`;
+    tellOfMadeUpId(cloud, 'transactions', { id: refundId, store_id, by: refund.cashier_id, line });
     moveSaleAside(cloud, refundId);
-  if (credit && (isOthers(credit) || credit.transaction_id !== saleId)) moveEntryAside(cloud, credit);
+  }
+  if (credit && (isOthers(credit) || credit.transaction_id !== saleId)) giveIdBack(cloud, credit, store_id);
 
   const movementIds = orderedLinesOf(cloud, saleId).flatMap(({ id }) => [packedLineId(saleId, id), missingLineId(id)]);
   for (const id of [refundId, creditId, ...movementIds]) save(cloud, 'kept_ids', { id, sale_id: saleId });
   for (const id of movementIds) {
     const movement = db.get('inventory_adjustments', id);
-    if (movement && movement.reference_id !== saleId) giveWay(cloud, movement);
+    if (movement && movement.reference_id !== saleId) giveWay(cloud, movement, store_id);
   }
 }

@@ -15,6 +15,7 @@ import { openOrder } from '../customers/open-orders.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
+import { tellOfMadeUp } from '../messages/made-up.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
@@ -103,22 +104,21 @@ export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered):
 }
 
 /**
- * Tills share a payment out as they take it. Whoever lets an earlier one pay for an order at the door may be paid for that as well, and
- * the order that the payment had covered is owed again.
+ * Tills take all that is due for an order at the door, and share a payment out as they take it. A pesewa puts the order onto an account,
+ * where other money seems to pay for it.
  */
-export function tellOfEarlierMoney(cloud: Cloud, payment: LedgerRow, saleId: string, cents: number): void {
+export function tellOfPartAtDoor(cloud: Cloud, saleId: string | null, cents: number, earlier?: LedgerRow): void {
   const order = cloud.db.get('sales', saleId);
-  const isJustTaken = (payment.updated_at ?? '') >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
-  if (order?.payment_method !== 'cod' || payment.transaction_id === saleId || isJustTaken) return;
-  const [by, currency] = [cloud.workerId, cloud.db.get('stores', order.store_id)?.currency_code ?? ''];
-  const name = displayName(cloud, by);
-  tellOf(cloud, {
-    store_id: order.store_id,
-    by,
-    type: 'unpaid_goods',
-    subject: `Orders at the door, paid from earlier payments by ${name}`,
-    body: `These orders were to be paid at the door, and ${name} has let money pay for them that had come in before. Please ask their customers whether they have paid at the door as well.`,
-    at: cloud.nowIso(),
-    line: `${formatCurrency(cents, currency)} of order ${saleNumber(cloud, saleId)}`,
+  if (order?.payment_method !== 'cod') return;
+  const { store_id } = order;
+  const dueCents = openOrder(cloud, order).pickableCents;
+  const isJustTaken = earlier && (earlier.updated_at ?? '') >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
+  if (earlier ? isJustTaken : 2 * cents >= dueCents) return;
+  const money = (cents: number) => formatCurrency(cents, cloud.db.get('stores', store_id)?.currency_code ?? '');
+  const what = earlier ? 'earlier money put to' : `only ${money(cents)} of ${money(dueCents)} taken for`;
+  tellOfMadeUp(cloud, {
+    store_id,
+    by: cloud.workerId,
+    line: `${what} order ${saleNumber(cloud, order.id)}, which is to be paid at the door`,
   });
 }

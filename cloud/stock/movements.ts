@@ -1,7 +1,7 @@
 // The only code that changes stock.
 
 import { newSyncUuid } from '#lib/ids.ts';
-import { withoutDust } from '#lib/quantity.ts';
+import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
@@ -16,6 +16,7 @@ import { cloudId } from '../core/signing.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { keepSenders } from '../members/members.ts';
 import { gather, renameNews } from '../messages/gathered.ts';
+import { tellOfMadeUpId } from '../messages/made-up.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
 import { tellOfVanChange } from './van-changes.ts';
 
@@ -423,7 +424,10 @@ export function freeMovedGoods(cloud: Cloud, reference_id: string, isReturn: boo
 }
 
 /** Whoever's own id it is gets the place. */
-export function giveWay(cloud: Cloud, known: Movement): void {
+export function giveWay(cloud: Cloud, known: Movement, store_id: string): void {
+  const { id, product_id, quantity_change, adjusted_by: by } = known;
+  const line = `${quantityText(quantity_change)} × ${cloud.db.get('products', product_id)?.name ?? 'another product'}`;
+  tellOfMadeUpId(cloud, 'inventory', { id, store_id, by, line: `movement of ${line}, under the id of another one` });
   const movement_id = moveAside(cloud, 'inventory_adjustments', known);
   for (const count of cloud.db.where('stock_counts', { movement_id: known.id }))
     save(cloud, 'stock_counts', { ...count, movement_id });
@@ -465,7 +469,7 @@ export function moveStock(
     moveEarlier(cloud, location, known, firstText(movement.created_at) ?? known.created_at);
     return known;
   }
-  if (known) giveWay(cloud, known);
+  if (known) giveWay(cloud, known, balanceStoreId(cloud, location));
 
   const ofItself = counted === undefined && movement.reference_type !== 'count' ? null : id;
   // Reports and later counts look for no other word.

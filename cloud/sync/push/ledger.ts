@@ -48,6 +48,7 @@ import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
 import { evenOutMissingCredit } from '../../sales/off-the-debt.ts';
 import { hasMissedGoods } from '../../sales/order-packers.ts';
+import { tellOfPartAtDoor } from '../../sales/paid-at-door.ts';
 import { moveSharesOf, shareStatusOf } from '../../sales/payment-shares.ts';
 import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
@@ -494,6 +495,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     customer_id: holderOf(authored, saleId),
     deleted_at: null,
   };
+  if (isPayment && !isBeyondSale(facts)) tellOfPartAtDoor(cloud, saleId, 0 - amount_cents);
   const row = saveLedgerRow(cloud, entry, { isNew: true });
   if (clearing !== null) tellNamedInSteps(authored, asRecord(row.cheque_details), {}, row.recorded_by);
   followEntry(authored, row, saleId);

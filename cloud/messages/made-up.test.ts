@@ -1,0 +1,55 @@
+// Whoever runs the outlet reads of what no till ever sends, whatever comes of it.
+
+import { expect, test } from 'vitest';
+import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
+import { codCollectCreditIdForSale, codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { cashier, manager, pass, readBy, rep, signInKeeper } from '#tests/adum.ts';
+import { AKUA, AT_DOOR, allocation, ledgerRow, movement, sale } from '../testing/operations.ts';
+
+const order = () => cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+const paid = (cents: number, more = {}) => rep.push(ledgerRow('payment', -cents, { transaction_id: 'order', ...more }));
+
+const putLater = async (hours: number) => {
+  await order();
+  await paid(16_000, { id: 'paid', transaction_id: null });
+  await pass(hours);
+  await rep.push(allocation('paid', 'order', 16_000));
+};
+
+test.each<[string, () => Promise<unknown>, string | null]>([
+  ['all that is due for an order at the door', async () => [await order(), await paid(16_000)], null],
+  ['a pesewa for it', async () => [await order(), await paid(1)], 'only ₵0.01 of ₵160.00 taken for order #ORDER'],
+  ['a share of a payment, as that is taken', () => putLater(0), null],
+  ['a share of an earlier payment', () => putLater(1), 'earlier money put to order #ORDER'],
+  [
+    "a payment under the id of the order's first one",
+    async () => [await order(), await paid(16_000, { id: codCollectCreditIdForSale('order') })],
+    null,
+  ],
+  [
+    'a payment under the id of its missing goods',
+    async () => [await paid(500, { id: codShortSupplyCreditIdForSale('order'), transaction_id: null }), await order()],
+    'payment of ₵5.00, under the id of another record',
+  ],
+  [
+    'a sale under the id of its refund',
+    async () => [await rep.push(sale(shortRefundIdForSale('order'), 1)), await order()],
+    'under the id of another record',
+  ],
+  [
+    'goods set aside under the id of its line',
+    async () => {
+      const keeper = await signInKeeper();
+      const adjustment_id = packedLineId('order', 'order-line');
+      await keeper.push(movement(-3, { adjustment_type: 'damage', adjustment_id }));
+      await order();
+    },
+    'movement of -3 × Perfumed rice 1 kg, under the id of another one',
+  ],
+])('%s', async (_, send, told) => {
+  await send();
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'made_up')).toEqual(told ? [expect.stringContaining(told)] : []);
+});
