@@ -364,7 +364,7 @@ export const sale_tenders = table({
   till_status: text, // the payment status that the sale was rung up with
   settled: flag.default(0), // a till said later that it is paid
   delivered_by: text.orNull, // of an order that came before it was handed over
-  card_by: text.orNull, // who has said so of the shop's card terminal since it was last paid
+  card_by: text.orNull, // who has sent that the shop's card terminal paid, since it was last paid otherwise
   paid_by: text.orNull, // who was paid for it at the door, without an account
   account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to
   debts_due_at: time.orNull, // until then the till may still send them

@@ -70,8 +70,7 @@ function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
 
 /** Whoever has booked an order need not have been paid for it. */
 function takerOf({ db }: Cloud, { part, sale_id, made_by }: BookedMovement): string | null {
-  const tender = part === 'sale' || part === 'terminal' ? db.get('sale_tenders', sale_id) : undefined;
-  return tender?.paid_by ?? tender?.card_by ?? made_by;
+  return (part === 'sale' && db.get('sale_tenders', sale_id)?.paid_by) || made_by;
 }
 
 const MOVED = 'SELECT * FROM money_movements WHERE sale_id IN (SELECT value FROM json_each(?)) AND at < ?';

@@ -597,12 +597,12 @@ test('a delivery fee that is said to have come in yesterday is read about', asyn
 test.each([
   ['this month', 0],
   ['a month that is over', 1],
-])('an order of %s that its Sales Rep gives to a colleague: %i message', async (_, told) => {
+])('an order of %s that the manager gives to another seller: %i message', async (_, told) => {
   await rep.push(sale('order', 5, { ...AKUA, ...LATER }), ofSale('order', -5), delivered('order'));
   await pass(told * 31 * 24);
-  await edit(rep, 'sales', 'order', { cashier_id: cashier.userId });
+  await edit(manager, 'sales', 'order', { cashier_id: cashier.userId });
   const line = 'Akosua Mensah in place of Yaw Darko as the seller of #ORDER, ₵160.00';
-  expect(await readBy(manager, 'earlier_day')).toEqual(
+  expect(await readBy(await cloud.signIn('abena'), 'earlier_day')).toEqual(
     Array(told).fill(expect.stringMatching(new RegExp(`: ${line}$`))),
   );
 });

@@ -214,3 +214,32 @@ test.each([
     (await call('POST', '/payments/sales/order/settle-cash', { store_id })).status;
   expect([await paidTo(rep), await paidTo(rep), await paidTo(cashier)]).toEqual([200, 200, 409]);
 });
+
+const SETTLE = () => cashier.succeed('POST', '/payments/sales/order/settle-cash', { store_id: cashier.storeId });
+/** As earlier tills send it, without what they were handed. */
+const PAY = () => cashier.push(sale('order', 5, { ...AT_DOOR, payment_status: 'completed' }));
+const BY_CARD = { metadata: { ...LATER.metadata, card_paid_cents: 16_000 } };
+
+/** On a till that both use. */
+async function sayInHerName() {
+  await cashier.push(sale('order', 5, AT_DOOR));
+  await cloud.signIn('akosua', 'adum', rep.deviceId);
+  const yaw = await cloud.signIn('yaw', 'adum', rep.deviceId);
+  await yaw.push({ ...change('order', BY_CARD), queued_by_user_id: cashier.userId });
+  expect(await readBy(cashier, 'named_sales')).toEqual([expect.stringMatching(/order #ORDER, ₵160.00 paid by card$/)]);
+}
+
+const book = () => manager.push(sale('order', 5, { ...AT_DOOR, ...BY_CARD }));
+
+test.each([
+  ['in the name of whoever is paid, by a call', sayInHerName, SETTLE, 16_000],
+  ['in the name of whoever is paid, by a till', sayInHerName, PAY, 16_000],
+  ['as it was booked, by a call', book, SETTLE, 16_000],
+  ['as it was booked, by a till', book, PAY, 16_000],
+  ['by whoever is paid', () => cashier.push(sale('order', 5, AT_DOOR), change('order', BY_CARD)), PAY, 0],
+])('cash for an order of which a card payment was said %s', async (_, say, pay, cents) => {
+  await say();
+  await pass(1);
+  await pay();
+  expect(inDrawer('order')).toBe(cents);
+});

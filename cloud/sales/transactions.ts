@@ -162,6 +162,7 @@ function recordTender(cloud: Cloud, transaction: Transaction): void {
     take_now: HANDED_OVER.includes(stageOf(details)) && !isForLater(details),
     till_status: payment_status === 'pending' || isPaidSince ? 'pending' : 'completed',
     settled: isPaidSince && isPaidOnWord(cloud, transaction),
+    card_by: byCardCents(details) > 0 ? saidBy(cloud) : undefined,
   });
 }
 
@@ -309,18 +310,21 @@ const byCardCents = (details: unknown): number => nonNegativeCents(asRecord(deta
 
 const byCashCents = (details: unknown): number => nonNegativeCents(asRecord(details).cash_paid_cents);
 
+/** A device may say of anybody on it that they did something. */
+const saidBy = ({ senderId, workerId }: Cloud): string | null => senderId ?? workerId;
+
 /** Call with the details of an order before and after a device has changed them. The terminal's slip shows it on that day. */
 export function withCardTime(cloud: Cloud, { id, metadata }: Transaction, after: JsonRecord): JsonRecord {
   if (byCardCents(after) <= byCardCents(metadata)) return after;
-  const by = cloud.workerId;
-  save(cloud, 'sale_tenders', { id, card_by: by });
-  return { ...after, cardPaidAt: toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now()), cardPaidBy: by };
+  save(cloud, 'sale_tenders', { id, card_by: saidBy(cloud) });
+  const cardPaidAt = toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now());
+  return { ...after, cardPaidAt, cardPaidBy: cloud.workerId };
 }
 
 /** Whoever takes the last of an order's money says how it came. A colleague could call it a card's, and keep the cash. */
 function withOwnCard(cloud: Cloud, saleId: string, details: unknown): JsonRecord {
   const by = cloud.db.get('sale_tenders', saleId)?.card_by;
-  return omit(asRecord(details), by && by !== cloud.workerId ? ['card_paid_cents'] : []);
+  return omit(asRecord(details), by && by !== saidBy(cloud) ? ['card_paid_cents'] : []);
 }
 
 /** A till was paid for it at the door, while a wallet paid it. Once that is noted, it is a cash sale. */

@@ -148,6 +148,11 @@ function otherWorkOf(authored: AuthoredOperation): string | undefined {
   if (entityType === 'inventory') return goodsText(authored);
   const stage = ['sales', 'orders'].includes(entityType) && knownStage(firstText(payload.fulfillment_status));
   if (stage) return `order ${saleNumber(cloud, rowIdOf(authored))}, ${stage}`;
+  const byCardCents = entityType === 'sales' && firstNumber(asRecord(payload.metadata).card_paid_cents);
+  if (byCardCents) {
+    const paid = formatCurrency(byCardCents, actor.store.currency_code);
+    return `order ${saleNumber(cloud, rowIdOf(authored))}, ${paid} paid by card`;
+  }
   const [done, unnamed] = OTHER_WORK[entityType] ?? [];
   return done && unnamed ? `${done} ${namedIn(authored, unnamed) ?? unnamed}` : done;
 }
