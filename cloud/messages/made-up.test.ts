@@ -4,16 +4,17 @@ import { expect, test } from 'vitest';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import { codCollectCreditIdForSale, codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { cashier, manager, pass, readBy, rep, signInKeeper } from '#tests/adum.ts';
+import { cashier, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { AKUA, AT_DOOR, allocation, ledgerRow, movement, sale } from '../testing/operations.ts';
 
 const order = () => cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
 const paid = (cents: number, more = {}) => rep.push(ledgerRow('payment', -cents, { transaction_id: 'order', ...more }));
 
-const putLater = async (hours: number) => {
+const putLater = async (hours: number, visit_id?: string) => {
   await order();
-  await paid(16_000, { id: 'paid', transaction_id: null });
+  await paid(16_000, { id: 'paid', transaction_id: null, visit_id });
   await pass(hours);
+  if (visit_id) await rep.push(visit(visit_id));
   await rep.push(allocation('paid', 'order', 16_000));
 };
 
@@ -22,6 +23,7 @@ test.each<[string, () => Promise<unknown>, string | null]>([
   ['a pesewa for it', async () => [await order(), await paid(1)], 'only ₵0.01 of ₵160.00 taken for order #ORDER'],
   ['a share of a payment, as that is taken', () => putLater(0), null],
   ['a share of an earlier payment', () => putLater(1), 'earlier money put to order #ORDER'],
+  ['the same, once its visit has come', () => putLater(1, 'visit'), 'earlier money put to order #ORDER'],
   [
     "a payment under the id of the order's first one",
     async () => [await order(), await paid(16_000, { id: codCollectCreditIdForSale('order') })],

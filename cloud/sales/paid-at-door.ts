@@ -13,7 +13,7 @@ import { recordIn } from '../core/known-rows.ts';
 import { balanceOf, entriesNaming, type LedgerRow } from '../customers/ledger.ts';
 import { openOrder } from '../customers/open-orders.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, uploadsOf } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOfMadeUp } from '../messages/made-up.ts';
 import { saleNumber } from '../messages/sale-number.ts';
@@ -103,6 +103,13 @@ export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered):
   }
 }
 
+/** Whatever has changed of it since, such as the visit on which it was taken. */
+function isJustTaken(cloud: Cloud, { id, created_at }: LedgerRow): boolean {
+  const [first] = uploadsOf(cloud, 'credit_transactions', id);
+  const heardAt = firstText(asRecord(first?.answer).server_timestamp) ?? created_at;
+  return heardAt >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
+}
+
 /**
  * Tills take all that is due for an order at the door, and share a payment out as they take it. A pesewa puts the order onto an account,
  * where other money seems to pay for it.
@@ -112,8 +119,7 @@ export function tellOfPartAtDoor(cloud: Cloud, saleId: string | null, cents: num
   if (order?.payment_method !== 'cod') return;
   const { store_id } = order;
   const dueCents = openOrder(cloud, order).pickableCents;
-  const isJustTaken = earlier && (earlier.updated_at ?? '') >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
-  if (earlier ? isJustTaken : 2 * cents >= dueCents) return;
+  if (earlier ? isJustTaken(cloud, earlier) : 2 * cents >= dueCents) return;
   const money = (cents: number) => formatCurrency(cents, cloud.db.get('stores', store_id)?.currency_code ?? '');
   const what = earlier ? 'earlier money put to' : `only ${money(cents)} of ${money(dueCents)} taken for`;
   tellOfMadeUp(cloud, {
