@@ -18,7 +18,7 @@ import {
   stock,
   visit,
 } from '#tests/adum.ts';
-import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -331,15 +331,29 @@ test.each([
   },
 );
 
-test.each([
-  ['signs in there the next morning', true],
-  ['works on a phone of his own', false],
-])("a count that the manager made on a cashier's till waits there, and he %s", async (_, isBack) => {
+test.each<[string, boolean, ((id: string) => Promise<unknown>)?]>([
+  ['he signs in there the next morning', true],
+  ['he works on a phone of his own', false],
+  [
+    'somebody has moved something else under its id',
+    false,
+    async (id) => {
+      const hers = await signInKeeper();
+      await hers.push({ ...movement(1, { product_id: demoProductId('NP-136') }), id });
+    },
+  ],
+  [
+    'goods of a sale have left under that of its row',
+    false,
+    () => cashier.push(sale('sold', 1), ofSale('sold', -1, { adjustment_id: 'counted' })),
+  ],
+])("a count that the manager made on a cashier's till waits there, and %s", async (_, isBack, meanwhile) => {
   await cloud.signIn('kwabena', 'adum', cashier.deviceId);
   await pass(1);
   const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
   const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
-  const count = { ...movement(0, { reference_type: 'count', metadata }), ...made };
+  const count = { ...movement(0, { adjustment_id: 'counted', reference_type: 'count', metadata }), ...made };
+  await meanwhile?.(count.id);
   for (const hours of [1, 18, 24, 24, 24]) {
     await pass(hours);
     expect(await outcomes(cashier, count)).toEqual([isBack && hours === 24 ? 'taken' : 'waits']);

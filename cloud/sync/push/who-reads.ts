@@ -113,10 +113,11 @@ function goodsText(authored: AuthoredOperation): string | undefined {
   // Under the id that it gives may stand what somebody else has moved.
   const movedId = firstText(found.get('movedId'), payload.adjustment_id, id);
   const moved = cloud.db.get('inventory_adjustments', movedId);
-  const sale = moved?.reference_type ? cloud.db.get('transactions', moved.reference_id) : undefined;
+  const count = countIn(payload);
+  const isOfSale = !count && moved?.reference_type && moved.reference_id === firstText(payload.reference_id);
+  const sale = isOfSale ? cloud.db.get('transactions', moved.reference_id) : undefined;
   const product = cloud.db.get('products', firstText(payload.product_id, moved?.product_id));
   if (!product || (sale && sale.cashier_id === moved?.adjusted_by)) return undefined;
-  const count = countIn(payload);
   // Whatever its row says that it changes, the place holds what was counted.
   const text = count
     ? `count of the stock: ${quantityText(count.quantity)} × ${product.name}`
@@ -256,11 +257,13 @@ export function noteWaiting(authored: AuthoredOperation): void {
 export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered): void {
   const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, about)];
   const author = membershipOf(cloud, store.id, by);
-  const readers = new Map([...leadersOf(cloud, store.id), ...(author ? [author] : [])].map((each) => [each.id, each]));
+  const leaders = leadersOf(cloud, store.id);
+  const readers = new Map([...leaders, ...(author ? [author] : [])].map((each) => [each.id, each]));
+  // Anybody could have sent something else under its id.
+  const mayHaveSaved = [by, ...leaders.map(({ user_id }) => user_id)];
   for (const { record_id, at, words } of news) {
     const saved = cloud.db.get('saved_answers', answerId({ id: record_id }));
-    // Whoever may not send it could have sent something else under its id.
-    if (saved?.record_id && !saved.record_id.startsWith(`${cloud.sentBy}:`)) continue;
+    if (mayHaveSaved.includes(saved?.record_id?.split(':')[0] ?? '')) continue;
     save(cloud, 'told_of_orders', toldOfWaiting(record_id));
     const deed = {
       store_id: store.id,
