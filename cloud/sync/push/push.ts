@@ -41,6 +41,7 @@ import { isRemoval, namedOutletId, type Operation, readOperations, sentIdOf } fr
 import { findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
 import {
   noteKeptOut,
+  noteNoLongerWaiting,
   noteWaiting,
   tellOfDeliveredInVain,
   tellOfKeptOut,
@@ -167,6 +168,7 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
     const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
     noteKeptOut(authored, isDenied);
     if (isDenied && retriable) noteWaiting(authored);
+    if (!retriable) noteNoLongerWaiting(authored, caller.userId);
     const isUsed = code === 'LEDGER_ID_TAKEN';
     if (!isDenied && !isUsed && code !== 'fulfillment_superseded') return;
     if (isDenied) {

@@ -30,8 +30,10 @@ import {
   movement,
   ofSale,
   operation,
+  returnOf,
   sale,
   saleOnAccount,
+  voided,
 } from '../../testing/operations.ts';
 
 type Person = keyof typeof DEMO_PEOPLE;
@@ -292,6 +294,25 @@ test.each([
   await pass(24);
   await manager.push();
   expect(await readBy(manager, 'kept_out')).toEqual([expect.stringMatching(/payment of ₵160.00 from Akua Donkor/)]);
+});
+
+test.each([
+  ['reads no more that it waits once he is back there', true],
+  ['reads that it waits, whatever else a colleague sends under its id', false],
+])("a manager whose return on a cashier's till is of a sale that was voided since %s", async (_, isBack) => {
+  await cashier.push(sale('sold', 2));
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
+  const back = { ...returnOf('sold', 1), ...made };
+  await pass(1);
+  await manager.push(sale('sold', 2, voided(ago(0), {})));
+  expect(await outcomes(cashier, back)).toEqual(['waits']);
+  const sender = await cloud.signIn(isBack ? 'kwabena' : 'akosua', 'adum', cashier.deviceId);
+  const sent = isBack ? back : { ...returnOf('sold', 1), id: back.id };
+  expect(await outcomes(sender, sent)).not.toEqual(['taken']);
+  await pass(25);
+  await cashier.push();
+  expect(await readBy(manager, 'refused_work')).toHaveLength(isBack ? 0 : 1);
 });
 
 test.each([

@@ -12,7 +12,7 @@ import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-han
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere, withTimesHere } from '../../core/device-clock.ts';
-import { save, survivorId } from '../../core/rows.ts';
+import { remove, save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { findDevice } from '../../devices/admission.ts';
 import { deviceText } from '../../devices/devices.ts';
@@ -253,6 +253,10 @@ export function noteWaiting(authored: AuthoredOperation): void {
   const news = { kind: 'waits_on_till', record_id, store_id: actor.store.id, user_id: worker.userId };
   if (work) gather(cloud, { ...news, about: cloud.deviceKey, at: work.at, words: work.line }, WAITS_UNTOLD_MS);
 }
+
+/** Call with what is refused for good: whoever has made it is back there, and sees why. A colleague may only have used its id. */
+export const noteNoLongerWaiting = ({ cloud, id: record_id }: AuthoredOperation, user_id: string): void =>
+  remove(cloud, 'gathered_news', { kind: 'waits_on_till', record_id, user_id });
 
 export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered): void {
   const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, about)];
