@@ -263,7 +263,10 @@ function moverOf({ db }: Cloud, row: Movement): string | null {
  * Whoever leaves a line at the record has compared the shelf with what that said then. What is put back on record until they post, and
  * is said to have been there before, they would have missed.
  */
-function notePutBackMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
+export function notePutBackMeanwhile(
+  cloud: Cloud,
+  moved: readonly Pick<Cloud['changes'][number], 'row' | 'before'>[],
+): void {
   const lines = moved.flatMap(({ row, before }) => {
     const left = !before && row.reference_type === 'count' && cloud.db.get('untyped_counts', String(row.id));
     return left ? [{ row, since: left.since }] : [];

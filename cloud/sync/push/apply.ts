@@ -35,6 +35,7 @@ import {
 import * as ledger from './ledger.ts';
 import { heardMsOf, noteClockError } from './made-at.ts';
 import { requireRecord, withLatestWording } from './merging.ts';
+import { noteOlderSheet } from './open-sheets.ts';
 import {
   type AuthoredOperation,
   answerId,
@@ -356,6 +357,7 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   const store = cloud.db.get('stores', namedOutletId(operation)) ?? caller.store;
   const actor = { ...caller, userId, store };
   const authored = { ...operation, cloud, actor, worker: actor };
+  if (isTheirs && caller.userId === userId) noteOlderSheet(authored, saved.row_id);
   if (isTheirs && isAtSameTime(authored, saved)) return;
   const ahead = isTheirs ? datedAhead(authored, saved.sent_by) : findSentAhead(authored);
   if (!ahead) return;

@@ -118,6 +118,10 @@ export function heardMsOf(cloud: Cloud, { userId }: Actor, operation: Operation)
   return held?.said && held.said === inTheirWords(operation) ? held.heard_ms : null;
 }
 
+/** What its device had heard as it first tried to send this. */
+export const heardAtFirstMs = (cloud: Cloud, operation: Operation): number | undefined =>
+  cloud.db.get('held_up_rows', heldUpId(operation))?.heard_ms;
+
 /** Up to then its device had sent all that was made on it. */
 export const madeSinceMsOf = (cloud: Cloud, operation: Operation, storeId: string): number =>
   cloud.db.get('held_up_rows', heldUpId(operation))?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;

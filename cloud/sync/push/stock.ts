@@ -1,8 +1,7 @@
 import { withoutDust } from '#lib/quantity.ts';
-import { parseTimeMs } from '#lib/time.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
-import { countIn, readOpenMs } from '#lib/trade/goods/stock-count.ts';
+import { countIn } from '#lib/trade/goods/stock-count.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
@@ -10,7 +9,6 @@ import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import type { Row } from '../../core/tables.ts';
-import { heardUntilMs } from '../../devices/syncs.ts';
 import { judgeDelivery } from '../../field/awaited-visits.ts';
 import { visitHeldAt } from '../../field/visits.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
@@ -39,6 +37,7 @@ import {
 } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
 import { noEarlierThanSent, noEarlierThanSold, soldAtHere } from './made-at.ts';
+import { openMsOf } from './open-sheets.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -81,14 +80,6 @@ function once<Answer>(
 
 /** Reports go by these words as they are stored. */
 const causedBy = ({ payload }: AuthoredOperation): string => statusWord(payload.reference_type);
-
-/** Nobody sees more on a sheet than their till had heard of. Whoever sends a colleague's row could say anything of that. */
-function openMsOf({ cloud, actor, worker, payload, madeAfter }: AuthoredOperation, postedAt: string): number {
-  const postedMs = Date.parse(postedAt);
-  const knownMs = cloud.sentBy === worker.userId ? undefined : heardUntilMs(cloud, actor.store.id, postedMs);
-  const heardMs = knownMs ?? parseTimeMs(madeAfter) ?? Infinity;
-  return Math.max(readOpenMs(payload.metadata), postedMs - heardMs);
-}
 
 const isCount = (authored: AuthoredOperation): boolean => countIn(authored.payload) !== null;
 
