@@ -2,13 +2,28 @@
 
 import { expect, test } from 'vitest';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
-import { codCollectCreditIdForSale, codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import {
+  codBookingDebitIdForSale,
+  codCollectCreditIdForSale,
+  codShortSupplyCreditIdForSale,
+} from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { cashier, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { AKUA, AT_DOOR, allocation, ledgerRow, movement, sale } from '../testing/operations.ts';
 
 const order = () => cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
 const paid = (cents: number, more = {}) => rep.push(ledgerRow('payment', -cents, { transaction_id: 'order', ...more }));
+
+/** As a till charges it, and asks for what the cheque is not to pay. */
+const paidBesideCheque = async () => {
+  const transaction_id = 'order';
+  await order();
+  await cashier.push(ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id }));
+  const cheque = (status: string) => ({ id: 'cheque', cheque_details: { status } });
+  await cashier.push(ledgerRow('cheque', -15_000, cheque('pending')), allocation('cheque', 'order', 15_000));
+  await manager.push(ledgerRow('cheque', -15_000, cheque('bounced')));
+  await paid(1000);
+};
 
 const putLater = async (hours: number, visit_id?: string) => {
   await order();
@@ -49,6 +64,7 @@ test.each<[string, () => Promise<unknown>, string | null]>([
     },
     'movement of -3 × Perfumed rice 1 kg, under the id of another one',
   ],
+  ['what a cheque has left open, which has bounced unheard', paidBesideCheque, null],
 ])('%s', async (_, send, told) => {
   await send();
   await pass(1);

@@ -111,15 +111,16 @@ function isJustTaken(cloud: Cloud, { id, created_at }: LedgerRow): boolean {
 }
 
 /**
- * Tills take all that is due for an order at the door, and share a payment out as they take it. A pesewa puts the order onto an account,
- * where other money seems to pay for it.
+ * Tills share a payment out as they take it, and take all that they know to be due for an order at the door. That may be less than half:
+ * a cheque has bounced, or the order has grown. But they name it only where it stands on an account already. A pesewa that puts it
+ * there lets other money seem to pay for it.
  */
 export function tellOfPartAtDoor(cloud: Cloud, saleId: string | null, cents: number, earlier?: LedgerRow): void {
   const order = cloud.db.get('sales', saleId);
   if (order?.payment_method !== 'cod') return;
   const { store_id } = order;
-  const dueCents = openOrder(cloud, order).pickableCents;
-  if (earlier ? isJustTaken(cloud, earlier) : 2 * cents >= dueCents) return;
+  const { pickableCents: dueCents, isOnAccount } = openOrder(cloud, order);
+  if (earlier ? isJustTaken(cloud, earlier) : isOnAccount || 2 * cents >= dueCents) return;
   const money = (cents: number) => formatCurrency(cents, cloud.db.get('stores', store_id)?.currency_code ?? '');
   const what = earlier ? 'earlier money put to' : `only ${money(cents)} of ${money(dueCents)} taken for`;
   tellOfMadeUp(cloud, {
