@@ -25,20 +25,9 @@ const paidBesideCheque = async () => {
   await paid(1000);
 };
 
-const putLater = async (hours: number, visit_id?: string) => {
-  await order();
-  await paid(16_000, { id: 'paid', transaction_id: null, visit_id });
-  await pass(hours);
-  if (visit_id) await rep.push(visit(visit_id));
-  await rep.push(allocation('paid', 'order', 16_000));
-};
-
 test.each<[string, () => Promise<unknown>, string | null]>([
   ['all that is due for an order at the door', async () => [await order(), await paid(16_000)], null],
   ['a pesewa for it', async () => [await order(), await paid(1)], 'only ₵0.01 of ₵160.00 taken for order #ORDER'],
-  ['a share of a payment, as that is taken', () => putLater(0), null],
-  ['a share of an earlier payment', () => putLater(1), 'earlier money put to order #ORDER'],
-  ['the same, once its visit has come', () => putLater(1, 'visit'), 'earlier money put to order #ORDER'],
   [
     "a payment under the id of the order's first one",
     async () => [await order(), await paid(16_000, { id: codCollectCreditIdForSale('order') })],
@@ -70,4 +59,18 @@ test.each<[string, () => Promise<unknown>, string | null]>([
   await pass(1);
   await cashier.push();
   expect(await readBy(manager, 'made_up')).toEqual(told ? [expect.stringContaining(told)] : []);
+});
+
+test.each([
+  ['as it is taken', 0, undefined, []],
+  ['later, as after an upload that broke off', 1, undefined, ['₵160.00 of order #ORDER']],
+  ['later, once its visit has come', 1, 'visit', ['₵160.00 of order #ORDER']],
+])('a share of a payment for an order at the door that comes %s', async (_, hours, visit_id, told) => {
+  await order();
+  await paid(16_000, { id: 'paid', transaction_id: null, visit_id });
+  await pass(hours);
+  if (visit_id) await rep.push(visit(visit_id));
+  await rep.push(allocation('paid', 'order', 16_000));
+  expect(await readBy(manager, 'unpaid_goods')).toEqual(told.map((line) => expect.stringContaining(line)));
+  expect(await readBy(manager, 'made_up')).toEqual([]);
 });

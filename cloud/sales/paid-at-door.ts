@@ -111,21 +111,40 @@ function isJustTaken(cloud: Cloud, { id, created_at }: LedgerRow): boolean {
 }
 
 /**
- * Tills share a payment out as they take it, and take all that they know to be due for an order at the door. That may be less than half:
- * a cheque has bounced, or the order has grown. But they name it only where it stands on an account already. A pesewa that puts it
- * there lets other money seem to pay for it.
+ * Tills share a payment out as they take it. Whoever lets an earlier one pay for an order at the door may be paid for that as well. But the
+ * line may also have broken between the two.
  */
-export function tellOfPartAtDoor(cloud: Cloud, saleId: string | null, cents: number, earlier?: LedgerRow): void {
+export function tellOfEarlierMoney(cloud: Cloud, payment: LedgerRow, saleId: string | null, cents: number): void {
+  const order = cloud.db.get('sales', saleId);
+  if (order?.payment_method !== 'cod' || isJustTaken(cloud, payment)) return;
+  const { store_id } = order;
+  const [by, currency] = [cloud.workerId, cloud.db.get('stores', store_id)?.currency_code ?? ''];
+  const name = displayName(cloud, by);
+  tellOf(cloud, {
+    store_id,
+    by,
+    type: 'unpaid_goods',
+    subject: `Orders at the door, paid from earlier payments by ${name}`,
+    body: `These orders were to be paid at the door, and ${name} has let money pay for them that had come in before. Please ask their customers whether they have paid at the door as well.`,
+    at: cloud.nowIso(),
+    line: `${formatCurrency(cents, currency)} of order ${saleNumber(cloud, order.id)}`,
+  });
+}
+
+/**
+ * Tills take all that they know to be due for an order at the door. That may be less than half: a cheque has bounced, or the order has
+ * grown. But they name it only where it stands on an account already. A pesewa that puts it there lets other money seem to pay for it.
+ */
+export function tellOfPartAtDoor(cloud: Cloud, saleId: string | null, cents: number): void {
   const order = cloud.db.get('sales', saleId);
   if (order?.payment_method !== 'cod') return;
   const { store_id } = order;
   const { pickableCents: dueCents, isOnAccount } = openOrder(cloud, order);
-  if (earlier ? isJustTaken(cloud, earlier) : isOnAccount || 2 * cents >= dueCents) return;
+  if (isOnAccount || 2 * cents >= dueCents) return;
   const money = (cents: number) => formatCurrency(cents, cloud.db.get('stores', store_id)?.currency_code ?? '');
-  const what = earlier ? 'earlier money put to' : `only ${money(cents)} of ${money(dueCents)} taken for`;
   tellOfMadeUp(cloud, {
     store_id,
     by: cloud.workerId,
-    line: `${what} order ${saleNumber(cloud, order.id)}, which is to be paid at the door`,
+    line: `only ${money(cents)} of ${money(dueCents)} taken for order ${saleNumber(cloud, order.id)}, which is to be paid at the door`,
   });
 }

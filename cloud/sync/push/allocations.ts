@@ -14,7 +14,7 @@ import { entriesNaming, type LedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { accountHolderOf, chargeBeforePayment, evenOutDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { wasChanged } from '../../sales/order-stock.ts';
-import { tellOfPartAtDoor } from '../../sales/paid-at-door.ts';
+import { tellOfEarlierMoney } from '../../sales/paid-at-door.ts';
 import { moveShare, SHARE_STEPS, type ShareTable, shareStatusOf } from '../../sales/payment-shares.ts';
 import {
   allocationsOf,
@@ -155,7 +155,7 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     tellNamed(authored, null, allocation.recorded_by);
   }
   if (payment && payment.transaction_id !== sale_id && status !== 'reversed')
-    tellOfPartAtDoor(cloud, sale_id, amount_cents, payment);
+    tellOfEarlierMoney(cloud, payment, sale_id, amount_cents);
   if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
   for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
 }
