@@ -8,10 +8,11 @@ import { movement, RICE } from '../testing/operations.ts';
 /** Last month's losses were read on the first morning. Each count: hours since midnight, and how much it has missed. */
 test.each<[string, hours: number[], missed: number[], boolean]>([
   ['in the afternoon', [14], [50], true],
-  ['in the afternoon, and typed anew', [14, 14.5], [50, 0], false],
+  ['in the afternoon, and were there as they were typed anew', [14, 14.5], [50, 0], true],
+  ['in the afternoon, three in all, and typed anew', [14, 14.5], [3, 0], false],
   ['by a count that is said to have begun before midnight', [-0.4, 0.4], [0, 50], true],
   ['by one that is said so only afterwards', [0.4, -0.4], [50, 0], true],
-])('who reads of fifty bags that are missed on the first of a month, %s', async (_, hours, missed, expected) => {
+])('who reads of bags that are missed on the first of a month, %s', async (_, hours, missed, expected) => {
   const now = new Date(cloud.cloud.now());
   const midnight = Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 1);
   await pass((midnight - now.getTime()) / HOUR_MS + 15);

@@ -383,3 +383,21 @@ test.each([undefined, 'change_kept'])(
     expect(await areTaken(rep, ofSale('order', -5), delivered('order'))).toEqual([true, false]);
   },
 );
+
+test.each([
+  ['nobody has paid for', () => [], 16_000],
+  ['a colleague has taken 60 of', () => rep.push(ledgerRow('payment', -6000, { transaction_id: 'order' })), 16_000],
+  ['has a cheque of a pesewa', () => rep.push(ledgerRow('cheque', -1, { transaction_id: 'order' })), 16_000],
+  [
+    'it was paid for on the account',
+    () => cashier.push(ledgerRow('payment', -9000, { transaction_id: 'order' })),
+    9000,
+  ],
+])('what a till of an earlier build was handed for an order that %s is in the drawer once', async (_, pay, cents) => {
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await pay();
+  for (const _ of [1, 2]) await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }));
+  await pass(1);
+  await manager.push();
+  expect(inDrawer('order')).toBe(cents);
+});

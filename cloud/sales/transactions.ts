@@ -4,7 +4,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { codCollectCreditIdForSale, missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { joinNotes, notesWith } from '#lib/trade/money/ledger-notes.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
@@ -370,13 +370,23 @@ export function notePaidAtDoor(
   notePaidTwice(cloud, id, { at: paidAt, cents: broughtCents - splitCashReceivedCents, byCustomer: true, visit_id });
 }
 
-/** Earlier tills don't say what they were handed: of an order that was called off unpaid, it was all that was due. */
+/** It has come onto an account by others. Whoever knows of that pays it there. */
+function isChargedUnheard(cloud: Cloud, { id, payment_status }: Transaction): boolean {
+  const rows = entriesNaming(cloud, id);
+  const isOwn = (row: (typeof rows)[number]) =>
+    row.recorded_by === cloud.workerId && row.id !== missingDebtIdForSale(id);
+  return payment_status === 'pending' && isOnAccount({ rows }) && !rows.some(isOwn);
+}
+
+/** Earlier tills don't say what they were handed: of an order that was charged or called off unheard, it was all that was due. */
 function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): number {
   const [sale, saidCents] = [cloud.db.get('sales', before.id), byCashCents(details)];
   const isSaid = asRecord(details).cash_paid_cents != null || byCardCents(details) > 0;
-  if (isSaid || !sale || !isVoided(before)) return saidCents;
-  const isKnown = isPaidFor(cloud, sale) || mayHaveAccount(cloud, sale.customer_id) || paidTwiceOf(before).length > 0;
-  return isKnown ? 0 : leftToPay(cloud, sale, moneyOf(cloud, sale.id).received);
+  if (isSaid || !sale) return saidCents;
+  const isKnown = isVoided(before)
+    ? isPaidFor(cloud, sale) || mayHaveAccount(cloud, sale.customer_id) || paidTwiceOf(before).length > 0
+    : !isChargedUnheard(cloud, before);
+  return isKnown ? 0 : Math.max(0, leftToPay(cloud, sale, moneyOf(cloud, sale.id).received));
 }
 
 /** Each collection of an order has the next id. Null where this one is here already, as its till tells of it again. */
