@@ -65,9 +65,12 @@ const FOUND_SINCE = `SELECT total(quantity_change) FROM inventory_adjustments
 /** In cedis. What costs more, people count with care. */
 const CHEAP_CENTS = 100_00;
 
+/** Of all that lies there, since the count before. */
+const GONE_FROM_SHELF = 0.02;
+
 /** Some are missing from any shelf, or miscounted. Of a handful that may be half, but fewer the dearer they are. */
-function missingAnyway(put: number, { cost_cents, price_cents }: Row<'products'>): number {
-  const cheap = Math.max(put / 5, Math.min(put / 2, 3));
+function missingAnyway(put: number, counted: number, { cost_cents, price_cents }: Row<'products'>): number {
+  const cheap = Math.max(put / 5, Math.min(put / 2, 3)) + counted * GONE_FROM_SHELF;
   return cheap * Math.min(1, CHEAP_CENTS / likelyCost(cost_cents, price_cents));
 }
 
@@ -77,11 +80,13 @@ export function notFoundOf(cloud: Cloud, puts: Movement[]): number {
   if (!first) return 0;
   const { product_id, store_id, created_at } = first;
   const floor = floorId(String(store_id));
-  const found = cloud.db.number(FOUND_SINCE, product_id, store_id, floor, first.location_id ?? floor, created_at);
+  const location_id = first.location_id ?? floor;
+  const found = cloud.db.number(FOUND_SINCE, product_id, store_id, floor, location_id, created_at);
   const put = sumBy(puts, ({ quantity_change }) => quantity_change);
   const missed = Math.min(put, 0 - found);
   const product = cloud.db.get('products', product_id);
-  return product && missed > missingAnyway(put, product) ? missed : 0;
+  const counted = cloud.db.find('stock_counts', { location_id, product_id })?.quantity ?? 0;
+  return product && missed > missingAnyway(put, counted, product) ? missed : 0;
 }
 
 export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): void {

@@ -305,6 +305,33 @@ test.each([
 });
 
 test.each([
+  [5000, 50, 60],
+  [240, 3, 5],
+])(
+  'of %i on a shelf %i are gone since the last count, and nobody is asked who has put %i there',
+  async (held, gone, put) => {
+    const keeper = await signInKeeper();
+    const product_id = 'water';
+    await manager.push(
+      operation('products', { id: product_id, name: 'Water', sku: 'WATER', price_cents: 50 }),
+      movement(held, { product_id, adjustment_type: 'restock' }),
+    );
+    await pass(24 * 20);
+    const late = movement(put, { product_id, adjustment_type: 'restock', reason: 'restock', timestamp: ago(0) });
+    await pass(1);
+    const metadata = { counted_quantity: held - gone + put, counted_at: ago(0) };
+    await manager.push(movement(put - gone, { product_id, adjustment_type: 'recount', metadata }));
+    await pass(1);
+    expect(await areTaken(await cloud.signIn('esi', 'adum', keeper.deviceId), late)).toEqual([true]);
+    for (const _ of [1, 2, 3, 4]) {
+      await pass(24);
+      await manager.push();
+    }
+    expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
+  },
+);
+
+test.each([
   ['has found them there', 50, 0, []],
   ['has missed a few', 40, 0, []],
   ['has missed one of four', 3, 0, [], 4],
