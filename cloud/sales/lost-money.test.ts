@@ -143,6 +143,19 @@ test.each(['create', 'update'])(
   },
 );
 
+test.each([
+  ['for a few pesewas', { total_cents: 32 }, [/₵159.68 of sale #SOLD, says Akosua Mensah$/]],
+  ['on account', saleOnAccount('sold', 5).payload.transaction, [/₵160.00 of sale #SOLD, says Akosua Mensah$/]],
+  ['to be paid at the door', AT_DOOR, []],
+])(
+  'a cash sale that a colleague has sent ahead as an order %s is read about if its money is lost',
+  async (_, as, lost) => {
+    await rep.push(sale('sold', 5, { ...as, ...LATER }));
+    await cashier.push(sale('sold', 5));
+    expect(await told()).toMatchObject(lost.map((line) => ({ body: expect.stringMatching(line) })));
+  },
+);
+
 test("who has paid a called off order back in cash, of which the customer's account knows, is read about", async () => {
   await rep.pull();
   await cashier.push(sale('order', 5, { ...AKUA, ...LATER }));

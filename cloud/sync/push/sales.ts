@@ -57,6 +57,7 @@ import {
 } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
 import {
+  isForLater,
   isPaidBy,
   isTakenHome,
   mergeMetadata,
@@ -249,10 +250,13 @@ function tellOfLesserFirst(
   sent: JsonRecord,
   known: Row<'transactions'>,
 ): void {
-  const isSale = isTakenHome(cloud, known.id) && !isReturn(known) && !isVoided(known) && !isVoided(sent);
   // Their till may have noted since how it was paid, but nobody else has.
   const isOthers = kind === 'create' && known.cashier_id !== actor.userId;
-  const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - cashAtTill(known) : 0;
+  // What was taken home may have been sent ahead as an order.
+  const isHome = isTakenHome(cloud, known.id) || (isOthers && !isForLater(asRecord(sent.metadata)));
+  const isSale = isHome && !isReturn(known) && !isVoided(known) && !isVoided(sent);
+  const expectedCents = isPaidBy(cloud, known, sent) ? known.total_cents : cashAtTill(known);
+  const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - expectedCents : 0;
   const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);
   if (!isSale || cents <= ROUNDING_CENTS) return;
   const by = uploadsOf(cloud, 'transactions', known.id)[0]?.sent_by ?? known.cashier_id;
