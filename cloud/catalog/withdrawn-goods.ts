@@ -41,7 +41,7 @@ function tell(cloud: Cloud, { store, userId: by }: Worker, product: Product, qua
     subject: `Goods of deleted products: ${name}`,
     body: `${name} has deleted these products, and their stock with them, or goods of theirs came in afterwards: no count will ask for these goods any more. Please see where they are.`,
     at: cloud.nowIso(),
-    line: `${quantityText(quantity)} × ${product.name}, sold for ${price}${product.deleted_at ? ', came in since' : ''}`,
+    line: `${quantityText(quantity)} × ${product.name}, worth ${price}${product.deleted_at ? ', came in since' : ''}`,
   });
 }
 

@@ -124,7 +124,7 @@ test('goods that no count asks for any more, as their product was deleted, are r
   const gone = ({ payload: { id } }: typeof bought) => operation('products', { id }, 'delete');
   await manager.push(gone(bought), gone(empty));
   await owner.push(gone(ofOwner));
-  expect(await readBy(owner)).toEqual([expect.stringMatching(/: 12 × Yam, sold for ₵60.00$/)]);
+  expect(await readBy(owner)).toEqual([expect.stringMatching(/: 12 × Yam, worth ₵60.00$/)]);
   expect(await readBy(manager)).toEqual([]);
   // The lorry comes a day later.
   await manager.push(movement(50, { product_id, adjustment_type: 'received' }));
@@ -132,7 +132,7 @@ test('goods that no count asks for any more, as their product was deleted, are r
   await cashier.push();
   owner = await cloud.signIn('abena');
   const [told] = await readBy(owner);
-  expect(told).toMatch(/: 50 × Yam, sold for ₵250.00, came in since$/);
+  expect(told).toMatch(/: 50 × Yam, worth ₵250.00, came in since$/);
 });
 
 test('whoever is said to have let an order go unpaid reads of it', async () => {

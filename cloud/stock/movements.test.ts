@@ -835,7 +835,7 @@ describe('in a van for three months', () => {
     if ((await stock(vanId)) === 0) await load();
     await pass(8 * 24);
     await cashier.push();
-    const told = [expect.stringMatching(/\(Yaw Darko\): 50 × [^\n]+, sold for ₵1,600.00, says Kwabena Owusu$/)];
+    const told = [expect.stringMatching(/\(Yaw Darko\): 50 × [^\n]+, worth ₵1,600.00, says Kwabena Owusu$/)];
     expect(await readBy(manager, 'van_uncounted')).toEqual(isTold ? told : []);
   });
 

@@ -52,7 +52,7 @@ export function tellOfUncountedVans(cloud: Cloud, { store, about, news }: Gather
     const isTold = quantity > 0 && !cloud.db.first(COUNTED, product.id, store.id, van.id, since, leaders);
     gather(cloud, loaded, (isTold ? COUNTED_WITHIN_MS : 0) + unforeseenMs());
     const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
-    return isTold ? [`${quantityText(quantity)} × ${product.name}, sold for ${price}`] : [];
+    return isTold ? [`${quantityText(quantity)} × ${product.name}, worth ${price}`] : [];
   });
   if (goods.length === 0) return;
   tellOf(cloud, {
