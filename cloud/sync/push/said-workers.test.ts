@@ -18,7 +18,7 @@ import {
   stock,
   visit,
 } from '#tests/adum.ts';
-import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoMemberId, demoProductId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -361,6 +361,18 @@ test.each<[string, boolean, ((id: string) => Promise<unknown>)?]>([
     async (id) => {
       const hers = await signInKeeper();
       await hers.push({ ...movement(1, { product_id: demoProductId('NP-136') }), id });
+    },
+  ],
+  [
+    'so does another of that id at the next outlet',
+    false,
+    async (id) => {
+      const owner = await cloud.signIn('abena', 'tafo');
+      const path = `/stores/${owner.storeId}/staff/${demoMemberId('kwabena', 'tafo')}/role`;
+      await owner.succeed('PATCH', path, { role: 'cashier' });
+      const there = await cloud.signIn('kwabena', 'tafo', owner.deviceId);
+      const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: owner.userId };
+      expect(await outcomes(there, { ...movement(-1, { store_id: owner.storeId }), ...made, id })).toEqual(['waits']);
     },
   ],
   [

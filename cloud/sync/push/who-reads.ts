@@ -243,11 +243,15 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
 /** Most sign in again the next morning. */
 const WAITS_UNTOLD_MS = DAY_MS;
 
-const toldOfWaiting = (operationId: string) => ({ id: `${operationId}:waits` });
+/** Another outlet's rows may have the same ids. */
+const waitingId = (storeId: string, by: string, operationId: string) => [storeId, by, operationId].join(':');
+
+const toldOfWaiting = (waitingId: string) => ({ id: `waits:${waitingId}` });
 
 /** Call with what waits on a shared till until whoever has made it signs in there with a network. They may never do. */
 export function noteWaiting(authored: AuthoredOperation): void {
-  const { cloud, actor, worker, id: record_id } = authored;
+  const { cloud, actor, worker, id } = authored;
+  const record_id = waitingId(actor.store.id, worker.userId, id);
   if (cloud.db.get('told_of_orders', toldOfWaiting(record_id).id)) return;
   const work = workOf(authored);
   const news = { kind: 'waits_on_till', record_id, store_id: actor.store.id, user_id: worker.userId };
@@ -255,8 +259,8 @@ export function noteWaiting(authored: AuthoredOperation): void {
 }
 
 /** Call with what is refused for good: whoever has made it is back there, and sees why. A colleague may only have used its id. */
-export const noteNoLongerWaiting = ({ cloud, id: record_id }: AuthoredOperation, user_id: string): void =>
-  remove(cloud, 'gathered_news', { kind: 'waits_on_till', record_id, user_id });
+export const noteNoLongerWaiting = ({ cloud, actor, id }: AuthoredOperation, user_id: string): void =>
+  remove(cloud, 'gathered_news', { kind: 'waits_on_till', record_id: waitingId(actor.store.id, user_id, id) });
 
 export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered): void {
   const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, about)];
@@ -266,7 +270,7 @@ export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered
   // Anybody could have sent something else under its id.
   const mayHaveSaved = [by, ...leaders.map(({ user_id }) => user_id)];
   for (const { record_id, at, words } of news) {
-    const saved = cloud.db.get('saved_answers', answerId({ id: record_id }));
+    const saved = cloud.db.get('saved_answers', answerId({ id: record_id.slice(waitingId(store.id, by, '').length) }));
     if (mayHaveSaved.includes(saved?.record_id?.split(':')[0] ?? '')) continue;
     save(cloud, 'told_of_orders', toldOfWaiting(record_id));
     const deed = {
