@@ -509,9 +509,8 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
  * the rest. Only whoever is said to have done so can tell that they haven't.
  */
 function noteSpentCredit({ cloud, found }: AuthoredOperation, row: LedgerRow, owedBefore: number): void {
-  const isAtDoor = cloud.db.get('sales', row.transaction_id)?.payment_method === 'cod';
   const chargedCents = balanceOf(cloud, row.customer_id) - owedBefore - Math.min(0, creditRowBalanceAmount(row));
-  const cents = isAtDoor ? Math.min(chargedCents, 0 - owedBefore) : 0;
+  const cents = Math.min(chargedCents, 0 - owedBefore);
   if (cents > 0) found.set('spentCredit', cents);
 }
 
@@ -519,12 +518,13 @@ function noteSpentCredit({ cloud, found }: AuthoredOperation, row: LedgerRow, ow
 function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string | null): void {
   const { cloud } = authored;
   const isPayment = PAYMENT_ENTRIES.includes(row.type);
-  const owedBefore = balanceOf(cloud, row.customer_id) - creditRowBalanceAmount(row);
+  const isAtDoor = cloud.db.get('sales', row.transaction_id)?.payment_method === 'cod';
+  const owedBefore = isAtDoor ? balanceOf(cloud, row.customer_id) - creditRowBalanceAmount(row) : 0;
   if (isPayment) {
     if (!isBeyondSale(row)) chargeBeforePayment(cloud, row.transaction_id);
     refreshSale(cloud, saleId);
   }
-  if (isPayment || row.type === 'debit') noteSpentCredit(authored, row, owedBefore);
+  if (isAtDoor && (isPayment || row.type === 'debit')) noteSpentCredit(authored, row, owedBefore);
   if (row.type === 'payment') tellOfEarlierDay(authored, row.created_at);
   if (['payment', 'debit'].includes(row.type)) tellNamed(authored, row.visit_id, row.recorded_by);
   const givesCredit = row.amount_cents < 0 && !isPayment && !isForMissingGoods(authored, row.id);
