@@ -183,7 +183,10 @@ export async function takeBackUnsentMovement(row: OutboxRow, db: LocalDb): Promi
 export async function putBackUnsentMovements(rows: readonly QueuedMovement[], db: LocalDb): Promise<void> {
   for (const movement of await readUnsentMovements(rows, db)) {
     const { storeId, productId, adjustmentId } = movement;
-    const isHere = await getRow('inventory', { store_id: storeId, product_id: productId }, db);
+    const placeId = movement.locationId ?? (await findFloorLocationId(db, storeId)) ?? '';
+    const isHere =
+      (await getRow('inventory', { store_id: storeId, product_id: productId }, db)) ||
+      (await readBalances(db, placeId, [productId])).has(productId);
     if (isHere && !(await getRow('inventory_adjustments', String(adjustmentId), db)))
       await moveShelf(movement, movement.change, 1, db);
   }

@@ -137,6 +137,26 @@ describe('the silent backup', () => {
     expect(await getRow('transactions', sale)).toMatchObject({ payment_status: 'cancelled' });
   });
 
+  test.each(['', ', though only their place knows of them'])('shows goods again that had come%s', async (elsewhere) => {
+    till.device.setOnline(false);
+    await afterCycle();
+    const note = await readCopiesNote();
+    const held = () =>
+      db.all(
+        "SELECT quantity_base FROM inventory_balances WHERE product_id = ? AND location_id = (SELECT id FROM inventory_locations WHERE store_id = ? AND code = 'floor')",
+        [riceId, storeId],
+      );
+    const [{ quantity_base }] = (await held()) as [{ quantity_base: number }];
+    await queueChange('inventory', `${storeId}:${riceId}`, { adjustment_id: 'came', quantity_change: 6 });
+    await afterCycle();
+    await db.run('DELETE FROM sync_queue');
+    if (elsewhere) await db.run('DELETE FROM inventory WHERE product_id = ?', [riceId]);
+    await writeCopiesNote(note ?? { storeIds: [], digest: null });
+
+    await takeInLostWrites();
+    expect(await held()).toEqual([{ quantity_base: quantity_base + 6 }]);
+  });
+
   test('voids a sale again whose void was lost, though the clock was set back before that', async () => {
     till.device.setOnline(false);
     const sale = await till.sellRice();
