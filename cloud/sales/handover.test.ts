@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
-import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { codBookingDebitIdForSale, codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { ago, areTaken, cashier, cloud, inDrawer, manager, owed, pass, readBy, rep, stock } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
@@ -401,3 +401,43 @@ test.each([
   await manager.push();
   expect(inDrawer('order')).toBe(cents);
 });
+
+test.each([
+  [
+    'a payment that came just before it was looked at',
+    (orders: string[]) => rep.push(...orders.map((id) => ledgerRow('payment', -20_000, { transaction_id: id }))),
+    async () => {
+      await pass(9 / 60);
+      await rep.push(ledgerRow('payment', -12_000, { id: 'paid' }));
+      await pass(2 / 60);
+      await rep.push();
+      await rep.push(allocation('paid', 'second', 12_000));
+    },
+  ],
+  [
+    'what had been paid ahead',
+    (orders: string[]) =>
+      rep.push(
+        ...orders.map((id) => ledgerRow('debit', 32_000, { id: codBookingDebitIdForSale(id), transaction_id: id })),
+        ledgerRow('payment', -32_000, { cause: 'paid_ahead' }),
+      ),
+    async () => {
+      await pass(1);
+      await rep.push();
+      await rep.push(operation('use_credit_allocations', { ...AKUA, sale_id: 'second', amount_cents: 32_000 }));
+    },
+  ],
+])(
+  'whoever runs the outlet reads of an order at the door that is owed again, as %s goes to the next one',
+  async (_, before, then) => {
+    await cashier.push(sale('first', 10, { ...AT_DOOR, ...AKUA }));
+    await pass(1);
+    await cashier.push(sale('second', 10, { ...AT_DOOR, ...AKUA }));
+    await before(['first', 'second']);
+    await rep.push(ofSale('first', -10), delivered('first', { stockCapturedAt: ago(0), deliveredAt: ago(0) }));
+    await then();
+    await pass(24);
+    await cashier.push();
+    expect((await readBy(manager, 'unpaid_goods')).join()).toMatch(/₵[\d.]+ of order #FIRST/);
+  },
+);

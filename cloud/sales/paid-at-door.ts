@@ -6,12 +6,13 @@ import { toIso } from '#lib/time.ts';
 import { COVERED_CENTS } from '#lib/trade/money/covered-debt-sql.ts';
 import { isStoreCreditAppliedDebit } from '#lib/trade/money/ledger-cause.ts';
 import { clearingOf, isDebit } from '#lib/trade/money/ledger-rows.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { balanceOf, entriesNaming, type LedgerRow } from '../customers/ledger.ts';
-import { openOrder } from '../customers/open-orders.ts';
+import { openOrder, openOrdersOfCustomer } from '../customers/open-orders.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName, uploadsOf } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
@@ -26,6 +27,23 @@ import { isCalledOff, type Sale } from './sale-state.ts';
 export function awaitPaidAtDoor(cloud: Cloud, { id: record_id, store_id, payment_method }: Sale, at: string): void {
   const news = { kind: 'paid_at_door', record_id, store_id, user_id: cloud.workerId, at };
   if (payment_method === 'cod') gather(cloud, news, ROWS_COME_WITHIN_MS);
+}
+
+/** What is open of this customer's orders at the door that have left. */
+export const openPastDoor = (cloud: Cloud, customerId: string): Map<string, number> =>
+  new Map(
+    openOrdersOfCustomer(cloud, customerId).flatMap(({ id, pickableCents }) => {
+      const sale = cloud.db.get('sales', id);
+      return sale?.payment_method === 'cod' && DELIVERED.includes(sale.fulfillment_status) ? [[id, pickableCents]] : [];
+    }),
+  );
+
+/** Call once money has gone to another of their orders, with what was open before: these were paid for as they left. */
+export function awaitOpenedAgain(cloud: Cloud, customerId: string, before: ReadonlyMap<string, number>): void {
+  for (const [id, cents] of openPastDoor(cloud, customerId)) {
+    const sale = cloud.db.get('sales', id);
+    if (sale && cents - (before.get(id) ?? 0) > ROUNDING_CENTS) awaitPaidAtDoor(cloud, sale, cloud.nowIso());
+  }
 }
 
 /** Who runs the outlet has let it go unpaid, and reads of that if somebody else says so. */

@@ -14,7 +14,7 @@ import { entriesNaming, type LedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { accountHolderOf, chargeBeforePayment, evenOutDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { wasChanged } from '../../sales/order-stock.ts';
-import { tellOfEarlierMoney } from '../../sales/paid-at-door.ts';
+import { awaitOpenedAgain, openPastDoor, tellOfEarlierMoney } from '../../sales/paid-at-door.ts';
 import { moveShare, SHARE_STEPS, type ShareTable, shareStatusOf } from '../../sales/payment-shares.ts';
 import {
   allocationsOf,
@@ -123,6 +123,8 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
   const isGone = sentStatus === 'reversed' || (payment && wentBackWithVoid(cloud, payment));
   const counted = clearing === null ? sentStatus : shareStatusOf(clearing);
   const status = isGone ? 'reversed' : counted;
+  const customer_id = customerIdOf(authored);
+  const openBefore = openPastDoor(cloud, customer_id);
 
   if (status !== 'reversed') {
     if (needsPayment && !payment) throw parentMissing();
@@ -140,7 +142,7 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     id,
     recorded_by: workerOf(authored, payload.recorded_by),
     store_id: actor.store.id,
-    customer_id: customerIdOf(authored),
+    customer_id,
     sale_id,
     amount_cents,
     status,
@@ -158,6 +160,7 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     tellOfEarlierMoney(cloud, payment, sale_id, amount_cents);
   if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
   for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
+  awaitOpenedAgain(cloud, customer_id, openBefore);
 }
 
 /** One settlement is one row for each sale, under whatever id it comes again. */
