@@ -398,3 +398,17 @@ test.each<[string, boolean, ((id: string) => Promise<unknown>)?]>([
   for (const reader of [manager, await cloud.signIn('abena')])
     expect(await readBy(reader, 'refused_work')).toEqual(told);
 });
+
+test("a manager's count that a storekeeper has sent from the cashier's till waits there no more", async () => {
+  await signInKeeper();
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await pass(1);
+  const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
+  const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
+  const count = { ...movement(0, { reference_type: 'count', metadata }), ...made };
+  expect(await outcomes(cashier, count)).toEqual(['waits']);
+  expect(await outcomes(await cloud.signIn('esi', 'adum', cashier.deviceId), count)).toEqual(['taken']);
+  await pass(48);
+  await manager.push();
+  expect(await readBy(manager, 'refused_work')).toEqual([]);
+});

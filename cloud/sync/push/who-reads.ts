@@ -33,7 +33,15 @@ import { termsInWords, wayInWords } from '../../sales/terms-in-words.ts';
 import { isForLater } from '../../sales/transactions.ts';
 import { isMadeInAbsence } from './authors.ts';
 import { isEveryday } from './everyday-work.ts';
-import { type AuthoredOperation, answerId, type NeededRight, rowIdOf, sentIdOf, sentRowOf } from './operation.ts';
+import {
+  type AuthoredOperation,
+  answerId,
+  type NeededRight,
+  requestHash,
+  rowIdOf,
+  sentIdOf,
+  sentRowOf,
+} from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 
 /** A row may name no more than it changes, so its amount is read from what stands here. */
@@ -250,12 +258,15 @@ const toldOfWaiting = (waitingId: string) => ({ id: `waits:${waitingId}` });
 
 /** Call with what waits on a shared till until whoever has made it signs in there with a network. They may never do. */
 export function noteWaiting(authored: AuthoredOperation): void {
-  const { cloud, actor, worker, id } = authored;
+  const { cloud, actor, worker, id, entityType, payload } = authored;
   const record_id = waitingId(actor.store.id, worker.userId, id);
   if (cloud.db.get('told_of_orders', toldOfWaiting(record_id).id)) return;
   const work = workOf(authored);
   const news = { kind: 'waits_on_till', record_id, store_id: actor.store.id, user_id: worker.userId };
-  if (work) gather(cloud, { ...news, about: cloud.deviceKey, at: work.at, words: work.line }, WAITS_UNTOLD_MS);
+  // Of a sheet with hundreds of lines most were left at the record.
+  const isLeftLine = entityType === 'inventory' && !countIn(payload) && Number(payload.quantity_change) === 0;
+  const about = `${requestHash(authored)} ${cloud.deviceKey}`;
+  if (work && !isLeftLine) gather(cloud, { ...news, about, at: work.at, words: work.line }, WAITS_UNTOLD_MS);
 }
 
 /** Call with what is refused for good: whoever has made it is back there, and sees why. A colleague may only have used its id. */
@@ -263,7 +274,8 @@ export const noteNoLongerWaiting = ({ cloud, actor, id }: AuthoredOperation, use
   remove(cloud, 'gathered_news', { kind: 'waits_on_till', record_id: waitingId(actor.store.id, user_id, id) });
 
 export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered): void {
-  const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, about)];
+  const [hash, deviceKey = ''] = about.split(' ');
+  const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, deviceKey)];
   const author = membershipOf(cloud, store.id, by);
   const leaders = leadersOf(cloud, store.id);
   const readers = new Map([...leaders, ...(author ? [author] : [])].map((each) => [each.id, each]));
@@ -271,7 +283,7 @@ export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered
   const mayHaveSaved = [by, ...leaders.map(({ user_id }) => user_id)];
   for (const { record_id, at, words } of news) {
     const saved = cloud.db.get('saved_answers', answerId({ id: record_id.slice(waitingId(store.id, by, '').length) }));
-    if (mayHaveSaved.includes(saved?.record_id?.split(':')[0] ?? '')) continue;
+    if (saved?.request_hash === hash || mayHaveSaved.includes(saved?.record_id?.split(':')[0] ?? '')) continue;
     save(cloud, 'told_of_orders', toldOfWaiting(record_id));
     const deed = {
       store_id: store.id,
