@@ -389,6 +389,16 @@ test.each([
   ['a colleague has taken 60 of', () => rep.push(ledgerRow('payment', -6000, { transaction_id: 'order' })), 16_000],
   ['has a cheque of a pesewa', () => rep.push(ledgerRow('cheque', -1, { transaction_id: 'order' })), 16_000],
   [
+    'a colleague has charged in their name',
+    async () => {
+      await cloud.signIn('akosua', 'adum', rep.deviceId);
+      const shared = await cloud.signIn('yaw', 'adum', rep.deviceId);
+      const charge = ledgerRow('debit', 16_000, { transaction_id: 'order' });
+      await shared.push({ ...charge, queued_by_user_id: cashier.userId });
+    },
+    16_000,
+  ],
+  [
     'it was paid for on the account',
     () => cashier.push(ledgerRow('payment', -9000, { transaction_id: 'order' })),
     9000,

@@ -26,7 +26,7 @@ import { totalsOf } from '../customers/customers.ts';
 import { entriesNaming, freeOthersPayments, freeSaleId, saveLedgerRow } from '../customers/ledger.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, uploadsOf } from '../members/members.ts';
 import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
 import { freeOthersRows } from '../stores/own-records.ts';
 import { mayHaveAccount } from './account-debts.ts';
@@ -373,8 +373,11 @@ export function notePaidAtDoor(
 /** It has come onto an account by others. Whoever knows of that pays it there. */
 function isChargedUnheard(cloud: Cloud, { id, payment_status }: Transaction): boolean {
   const rows = entriesNaming(cloud, id);
-  const isOwn = (row: (typeof rows)[number]) =>
-    row.recorded_by === cloud.workerId && row.id !== missingDebtIdForSale(id);
+  const isOwn = ({ id: rowId, recorded_by }: (typeof rows)[number]) => {
+    // A colleague could have charged it in their name.
+    const sentBy = uploadsOf(cloud, 'credit_transactions', rowId)[0]?.sent_by ?? recorded_by;
+    return recorded_by === cloud.workerId && sentBy === recorded_by && rowId !== missingDebtIdForSale(id);
+  };
   return payment_status === 'pending' && isOnAccount({ rows }) && !rows.some(isOwn);
 }
 

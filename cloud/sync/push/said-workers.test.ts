@@ -110,6 +110,14 @@ test.each([
   expect(await readBy(cashier, 'named_sales')).toEqual([expect.stringContaining(`: ${line}`)]);
 });
 
+test('whoever is said to have charged an order of another day reads of it', async () => {
+  await rep.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await pass(20);
+  expect(await send('yaw', 'akosua', [ledgerRow('debit', 16_000, OF_ORDER)])).toEqual([true]);
+  const line = "₵160.00 put on Akua Donkor's account";
+  expect(await readBy(cashier, 'named_sales')).toEqual([expect.stringContaining(line)]);
+});
+
 test('an order at the door that store credit has paid is charged by whoever has begun to pay for it', async () => {
   await cashier.push(ledgerRow('payment', -16_000), sale('order', 5, { ...AT_DOOR, ...AKUA }));
   await rep.push(ledgerRow('payment', -1, OF_ORDER));

@@ -18,6 +18,7 @@ import { findDevice } from '../../devices/admission.ts';
 import { deviceText } from '../../devices/devices.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName, isReadAbout, joinSenders, leadersOf } from '../../members/members.ts';
+import { isJustHeard } from '../../messages/earlier-figures.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { type Gathered, gather } from '../../messages/gathered.ts';
@@ -147,12 +148,13 @@ function otherWorkOf(authored: AuthoredOperation): string | undefined {
   const { amount_cents, transaction_id, customer_id } = entryOf(authored);
   const spentCents = found.get('spentCredit');
   const cents = Number(spentCents ?? amount_cents);
-  const isByHand = entityType === 'credit_transactions' && (cents < 0 || !transaction_id);
+  const saleId = firstText(transaction_id);
+  const isByHand = entityType === 'credit_transactions' && (cents < 0 || !saleId || !isJustHeard(cloud, saleId));
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
   const customer = cloud.db.get('customers', firstText(customer_id))?.name ?? 'a customer';
-  if (isByHand) return `${amount} ${cents < 0 ? 'off' : 'put on'} ${customer}'s account`;
   if (spentCents || (entityType === 'use_credit_allocations' && kind === 'create'))
     return `${amount} of ${customer}'s store credit spent`;
+  if (isByHand) return `${amount} ${cents < 0 ? 'off' : 'put on'} ${customer}'s account`;
   if (isShareChanged(authored)) return 'change of what a payment has paid';
   if (entityType === 'inventory') return goodsText(authored);
   const stage = ['sales', 'orders'].includes(entityType) && knownStage(firstText(payload.fulfillment_status));
