@@ -4,7 +4,19 @@ import { describe, expect, test } from 'vitest';
 import { MINUTE_MS } from '#lib/time.ts';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cashier, cloud, manager, messages, pass, readBy, rep, signInKeeper, stock } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  manager,
+  messages,
+  pass,
+  readBy,
+  rep,
+  signInKeeper,
+  stock,
+} from '#tests/adum.ts';
 import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
 import {
   AKUA,
@@ -369,4 +381,26 @@ test('what was back on record before anybody counted is told of nobody, though a
   await pass(24);
   await manager.push();
   expect(await readBy(manager, 'explained_losses')).toEqual([]);
+});
+
+test('what came back while somebody counted without a network is read about, though a colleague had tried to send their line from a phone', async () => {
+  await signInKeeper();
+  await rep.push(sale('order', 50, { ...AT_DOOR, ...AKUA }), ofSale('order', -50));
+  await (await cloud.signIn('kwabena', 'adum', cashier.deviceId)).pull();
+  await pass(1);
+  await cashier.pull();
+  const made_after = ago(0);
+  await cloud.advanceClock(10 * MINUTE_MS);
+  await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  await rep.pull();
+  await cloud.advanceClock(MINUTE_MS);
+  const timestamp = ago(0);
+  const count = { reference_type: 'count', reference_id: 'his', metadata: { open_ms: MINUTE_MS }, timestamp };
+  const line = { ...movement(0, count), queued_at: timestamp, queued_by_user_id: manager.userId, made_after };
+  for (const till of [rep, cashier]) expect(await areTaken(till, line)).toEqual([false]);
+  const keeper = await cloud.signIn('esi', 'adum', cashier.deviceId);
+  expect(await areTaken(keeper, line)).toEqual([true]);
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(/Yaw[^:]*: 50 ×/)]);
 });

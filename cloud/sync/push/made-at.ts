@@ -6,7 +6,7 @@ import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { clockErrorOf, LONGEST_DELAY_MS, timeHere } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
-import { isTableName, tableOf } from '../../core/tables.ts';
+import { isTableName, type Row, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, newsMsOf, noteUpload, ownSentUntilMs } from '../../devices/syncs.ts';
 import type { Actor } from '../../members/access.ts';
 import {
@@ -83,7 +83,14 @@ export function withClockPutRight(cloud: Cloud, operations: Operation[]): Operat
 /** Customers and visits go ahead of older rows. */
 const GO_FIRST = ['customers', 'agent_visits'];
 
-const heldUpId = ({ id, entityType, entityId }: Operation): string => [id, entityType, entityId].join(':');
+/** By the device: whoever can read there what waits could try to send it from another one. */
+const heldUpId = ({ deviceKey }: Cloud, { id, entityType, entityId }: Operation): string =>
+  JSON.stringify([deviceKey, id, entityType, entityId]);
+
+/** Earlier ones have no device. */
+const heldUpRow = (cloud: Cloud, operation: Operation): Row<'held_up_rows'> | undefined =>
+  cloud.db.get('held_up_rows', heldUpId(cloud, operation)) ??
+  cloud.db.get('held_up_rows', [operation.id, operation.entityType, operation.entityId].join(':'));
 
 const inTheirWords = (operation: Operation): string | null =>
   operation.queuedBy && `${operation.queuedBy} ${requestHash(operation)}`;
@@ -96,9 +103,9 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
   const newestMs = new Map([[callerStoreId, 0]]);
   for (const [index, operation] of operations.entries()) {
     const storeId = namedOutletId(operation) ?? callerStoreId;
-    const [id, isTaken] = [heldUpId(operation), results[index]?.success];
+    const [id, isTaken] = [heldUpId(cloud, operation), results[index]?.success];
     const said = [operation.queuedBy, null].includes(cloud.userId) ? null : inTheirWords(operation);
-    if (!isTaken && (operation.authorToken || said) && !cloud.db.get('held_up_rows', id)) {
+    if (!isTaken && (operation.authorToken || said) && !heldUpRow(cloud, operation)) {
       const made_after_ms = lastSyncOf(cloud, storeId).madeAfterMs;
       save(cloud, 'held_up_rows', { id, made_after_ms, said, heard_ms: newsMsOf(cloud, storeId) });
     }
@@ -114,17 +121,17 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
  * have that said of what they make later.
  */
 export function heardMsOf(cloud: Cloud, { userId }: Actor, operation: Operation): number | null {
-  const held = operation.queuedBy === userId ? cloud.db.get('held_up_rows', heldUpId(operation)) : undefined;
+  const held = operation.queuedBy === userId ? heldUpRow(cloud, operation) : undefined;
   return held?.said && held.said === inTheirWords(operation) ? held.heard_ms : null;
 }
 
 /** What its device had heard as it first tried to send this. */
 export const heardAtFirstMs = (cloud: Cloud, operation: Operation): number | undefined =>
-  cloud.db.get('held_up_rows', heldUpId(operation))?.heard_ms;
+  heldUpRow(cloud, operation)?.heard_ms;
 
 /** Up to then its device had sent all that was made on it. */
 export const madeSinceMsOf = (cloud: Cloud, operation: Operation, storeId: string): number =>
-  cloud.db.get('held_up_rows', heldUpId(operation))?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;
+  heldUpRow(cloud, operation)?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;
 
 /** The latest of these times, and no earlier than the device can have kept to itself what its author did then. */
 export function noEarlierThanSent(
