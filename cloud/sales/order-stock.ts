@@ -309,6 +309,15 @@ export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }:
   }
 }
 
+/** What returns have brought to another place since was here until then, and whoever counted before has seen it. */
+function withReturns(change: Moved, returned: OnShelf[]): Moved {
+  const since = returned
+    .filter((row) => row.location_id !== change.location && row.created_at > change.created_at)
+    .sort((a, b) => a.created_at.localeCompare(b.created_at));
+  const isThem = withoutDust(change.quantity + sumBy(since, (row) => row.quantity_change)) === 0;
+  return { ...change, created_at: (isThem && since.at(-1)?.created_at) || change.created_at };
+}
+
 /** Whoever looked for its goods has found none, so none has ever left, whatever a till had taken for it before. */
 const hasFoundNone = (cloud: Cloud, saleId: string): boolean => {
   const lines = orderedLinesOf(cloud, saleId);
@@ -349,7 +358,8 @@ export function evenOutCalledOffStock(
       const isRestock = isBack && !restock && end.at !== undefined;
       // Of what is heard to have left only now, its till may still say when it came back.
       const reason = isRestock || (isBack && !leftAtOf(end.said)) ? BACK : PUT_RIGHT.calledOff;
-      const moved = correct(cloud, change, { ...cause, reason, id: isRestock ? restockId : undefined });
+      const back = withReturns(change, end.returned ?? []);
+      const moved = correct(cloud, back, { ...cause, reason, id: isRestock ? restockId : undefined });
       if (isRestock) restock = moved;
     });
   }

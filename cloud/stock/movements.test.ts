@@ -440,6 +440,24 @@ test('what was sold from a van leaves it, though its rep has lost it since and d
   expect([await stock(), await stock(id)]).toEqual([before, -5]);
 });
 
+test.each([
+  ['after', 1, -3],
+  ['before', 3, 0],
+])('goods of a voided sale that are set aside %s a count were there until then', async (_, hours, since) => {
+  await cashier.push(sale('sold', 5), ofSale('sold', -5));
+  const other = await cloud.signIn('kwabena');
+  await pass(4);
+  const at = ago(hours);
+  const { payload, ...refund } = returnOf('sold', 3, { id: 'back', created_at: at, updated_at: at });
+  const items = payload.items.map((line) => ({ ...line, metadata: { condition: 'damaged' } }));
+  const aside = { reference_id: 'back', location_id: isolationId(manager.storeId), timestamp: at };
+  await manager.push({ ...refund, payload: { ...payload, items } }, returned(3, aside));
+  const { undo, goods } = goodsBack.void('sold', ago(2));
+  const metadata = { counted_quantity: 100, counted_at: ago(1.5) };
+  await other.push(goods, undo, movement(0, { adjustment_type: 'recount', metadata }));
+  expect([await stock(), await stock(aside.location_id)]).toEqual([100 + since, 3]);
+});
+
 test('goods of a void that a manager sends again from Review were back before the count that has seen them', async () => {
   await cashier.push(sale('sold', 5), ofSale('sold', -5));
   const left = await stock();
