@@ -54,6 +54,16 @@ test.each<[string, () => Promise<unknown>, string | null]>([
     'movement of -3 × Perfumed rice 1 kg, under the id of another one',
   ],
   ['what a cheque has left open, which has bounced unheard', paidBesideCheque, null],
+  [
+    'goods that came in, and fewer of them before under the same id',
+    async () => {
+      const keeper = await signInKeeper();
+      const came = (bags: number) => movement(bags, { adjustment_type: 'received', adjustment_id: 'came' });
+      await keeper.push(came(1));
+      await keeper.push(came(50), came(50));
+    },
+    '50 × Perfumed rice 1 kg, which are saved as 1',
+  ],
 ])('%s', async (_, send, told) => {
   await send();
   await pass(1);

@@ -56,7 +56,7 @@ import * as sales from './sales.ts';
 import { datedAhead, findSentAhead, isAtSameTime, tellOfSentAhead } from './sent-ahead.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork, writerOf } from './who-reads.ts';
+import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork, tellOfOtherQuantity, writerOf } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -352,11 +352,14 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   const saved = cloud.db.get('saved_answers', answerId(operation));
   const { clockAheadMs, queuedBy } = operation;
   const userId = provenAuthorId(cloud, caller, operation) ?? queuedBy ?? caller.userId;
-  const isTheirs = saved?.record_id?.startsWith(`${userId}:`);
-  if (!saved?.record_id || (isTheirs && saved.sent_by === userId)) return;
+  if (!saved?.record_id) return;
+  const isTheirs = saved.record_id.startsWith(`${userId}:`);
   const store = cloud.db.get('stores', namedOutletId(operation)) ?? caller.store;
   const actor = { ...caller, userId, store };
   const authored = { ...operation, cloud, actor, worker: actor };
+  if (operation.entityType === 'inventory' && saved.request_hash !== requestHash(operation))
+    tellOfOtherQuantity(authored, saved.row_id);
+  if (isTheirs && saved.sent_by === userId) return;
   if (isTheirs && caller.userId === userId) noteOlderSheet(authored, saved.row_id);
   if (isTheirs && isAtSameTime(authored, saved)) return;
   const ahead = isTheirs ? datedAhead(authored, saved.sent_by) : findSentAhead(authored);

@@ -49,6 +49,7 @@ import {
   SALE_RIGHTS,
   waitFor,
 } from './operation.ts';
+import { tellOfOtherQuantity } from './who-reads.ts';
 
 const BY_HAND: NeededRight = [
   'change stock by hand',
@@ -410,6 +411,7 @@ export const inventory: EntityHandler = {
     const count = countIn(authored.payload);
     const known = knownOf(authored);
     const created_at = movedAt(authored, count?.at ?? payload.timestamp, known);
+    if (known) tellOfOtherQuantity(authored, known.id);
     const isByHand = !known && isOfSale(authored) === false;
     const before = isByHand ? stockAt(cloud, location, product_id) : 0;
     const movement = moveStock(cloud, location, {

@@ -1,9 +1,10 @@
 // Who reads of an upload beside its sender: those who run the outlet, and whoever is named in it.
 
 import { formatCurrency } from '#lib/money.ts';
-import { quantityText } from '#lib/quantity.ts';
+import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { DAY_MS } from '#lib/time.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { countIn } from '#lib/trade/goods/stock-count.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
@@ -22,6 +23,7 @@ import { isJustHeard } from '../../messages/earlier-figures.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { type Gathered, gather } from '../../messages/gathered.ts';
+import { tellOfMadeUp } from '../../messages/made-up.ts';
 import { valueText } from '../../messages/overruled.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
 import { tellOf } from '../../messages/send.ts';
@@ -127,10 +129,13 @@ function goodsText(authored: AuthoredOperation): string | undefined {
   const sale = isOfSale ? cloud.db.get('transactions', moved.reference_id) : undefined;
   const product = cloud.db.get('products', firstText(payload.product_id, moved?.product_id));
   if (!product || (sale && sale.cashier_id === moved?.adjusted_by)) return undefined;
+  const change = Number(payload.quantity_change ?? payload.delta);
+  // A line that was left at the record.
+  if (!count && change === 0) return undefined;
   // Whatever its row says that it changes, the place holds what was counted.
   const text = count
     ? `count of the stock: ${quantityText(count.quantity)} × ${product.name}`
-    : stockText(cloud, product.name, Number(payload.quantity_change ?? payload.delta), moved?.location_id);
+    : stockText(cloud, product.name, change, moved?.location_id);
   return sale ? `${text}, for order ${saleNumber(cloud, sale.id)}` : text;
 }
 
@@ -503,4 +508,18 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
     ...work,
   };
   tellOf(cloud, deed, [seller]);
+}
+
+/** Call with a movement that comes again. No till changes how much somebody has moved by hand. */
+export function tellOfOtherQuantity(
+  { cloud, actor, worker, payload }: AuthoredOperation,
+  knownId: string | null,
+): void {
+  const known = cloud.db.get('inventory_adjustments', knownId);
+  const change = firstNumber(payload.quantity_change, payload.delta);
+  if (!known || change === null || OF_SALE.includes(known.reference_type) || countIn(payload)) return;
+  if (withoutDust(change - known.quantity_change) === 0) return;
+  const name = cloud.db.get('products', known.product_id)?.name ?? 'another product';
+  const line = `${quantityText(change)} × ${name}, which are saved as ${quantityText(known.quantity_change)}`;
+  tellOfMadeUp(cloud, { store_id: actor.store.id, by: worker.userId, line });
 }
