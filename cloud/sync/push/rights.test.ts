@@ -194,7 +194,8 @@ test.each(['owner', 'manager', 'cashier', 'agent', 'storekeeper'] as const)('wha
 test("whatever a colleague sends in somebody's name they read, but for what tills send every day", async () => {
   const { outbox_author_token } = await people.manager.snapshot();
   const at = cloud.cloud.nowIso();
-  await cloud.advanceClock(HOUR_MS);
+  // The debt comes right behind its sale.
+  await cloud.advanceClock(HOUR_MS / 2);
   const sender = await cloud.signIn('abena', 'adum', people.manager.deviceId);
   await sender.succeed('POST', '/sync/schema-handshake', {});
   const told = async () => (await cloud.rows('messages', { type: 'named_sales' })).map(({ body }) => body).join();
