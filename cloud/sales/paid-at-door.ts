@@ -3,9 +3,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
-import { COVERED_CENTS } from '#lib/trade/money/covered-debt-sql.ts';
-import { isStoreCreditAppliedDebit } from '#lib/trade/money/ledger-cause.ts';
-import { clearingOf, isDebit } from '#lib/trade/money/ledger-rows.ts';
+import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
@@ -23,10 +21,11 @@ import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
 import { ROUNDING_CENTS } from './lines.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
-/** Call once an order is handed over. Its payment may come right behind. */
-export function awaitPaidAtDoor(cloud: Cloud, { id: record_id, store_id, payment_method }: Sale, at: string): void {
-  const news = { kind: 'paid_at_door', record_id, store_id, user_id: cloud.workerId, at };
-  if (payment_method === 'cod') gather(cloud, news, ROWS_COME_WITHIN_MS);
+/** Call once an order is handed over. Its payment may come right behind, where anything is due. */
+export function awaitPaidAtDoor(cloud: Cloud, sale: Sale, at: string): void {
+  const { id: record_id, store_id, payment_method } = sale;
+  if (payment_method !== 'cod' || openOrder(cloud, sale).pickableCents <= ROUNDING_CENTS) return;
+  gather(cloud, { kind: 'paid_at_door', record_id, store_id, user_id: cloud.workerId, at }, ROWS_COME_WITHIN_MS);
 }
 
 /** What is open of this customer's orders at the door that have left. */
@@ -53,37 +52,6 @@ function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
   return canOverrideCodDelivery(membershipOf(cloud, store_id, firstText(decided_by) ?? '')?.role);
 }
 
-const COVERED = `SELECT total(max(0, ${COVERED_CENTS})) FROM credit_transactions debt
-  WHERE debt.id IN (SELECT value FROM json_each(?))`;
-
-/** How much of a payment is for this order, or for nothing in particular. */
-function partFor(cloud: Cloud, saleId: string, { id, amount_cents, transaction_id }: LedgerRow): number {
-  const shares = cloud.db.where('payment_allocations', { credit_transaction_id: id, deleted_at: null });
-  const own = sumBy(shares, (share) => (share.sale_id === saleId ? share.amount_cents : 0));
-  const other = cloud.db.get('sales', transaction_id);
-  const isOthers = other && other.id !== saleId && !isCalledOff(other);
-  return isOthers ? own : own - amount_cents - sumBy(shares, (share) => share.amount_cents);
-}
-
-/**
- * Money on an account pays the oldest order first. One that is charged as it is handed over would so take what has paid for later goods,
- * and its customer would owe those again.
- */
-function unpaidSinceCharged(cloud: Cloud, { id, customer_id }: Sale, worthless: readonly string[]): number {
-  const isCharge = (row: LedgerRow) => isDebit(row) && !isStoreCreditAppliedDebit(row);
-  const debts = entriesNaming(cloud, id).filter(isCharge);
-  if (!customer_id || debts.length === 0) return 0;
-  const since = debts.map(({ created_at }) => created_at).sort()[0] ?? '';
-  const paid = cloud.db
-    .where('credit_transactions', { customer_id, deleted_at: null })
-    .filter((row) => row.amount_cents < 0 && (row.transaction_id === id || row.created_at >= since))
-    .filter((row) => !worthless.includes(row.id));
-  const covered = cloud.db.number(COVERED, JSON.stringify(debts.map((debt) => debt.id)));
-  const left =
-    sumBy(debts, ({ amount_cents }) => amount_cents) - covered - sumBy(paid, (row) => partFor(cloud, id, row));
-  return Math.min(left, balanceOf(cloud, customer_id));
-}
-
 /** Cheques of the order that had bounced by then. */
 const bouncedBy = (cloud: Cloud, { id }: Sale, time: string): string[] =>
   entriesNaming(cloud, id).flatMap((row) => {
@@ -97,8 +65,7 @@ function owedUnsaid(cloud: Cloud, sale: Sale, worthless: readonly string[]): num
   const bounced = entriesNaming(cloud, sale.id).filter(
     (row) => clearingOf(row) === 'bounced' && !worthless.includes(row.id),
   );
-  const open = openOrder(cloud, sale).pickableCents - sumBy(bounced, ({ amount_cents }) => Math.abs(amount_cents));
-  return Math.max(open, unpaidSinceCharged(cloud, sale, worthless));
+  return openOrder(cloud, sale).pickableCents - sumBy(bounced, ({ amount_cents }) => Math.abs(amount_cents));
 }
 
 export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {
@@ -128,13 +95,18 @@ function isJustTaken(cloud: Cloud, { id, created_at }: LedgerRow): boolean {
   return heardAt >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
 }
 
+/** Call once store credit has paid for the order. Whoever owes more than what is left of it had none: other goods are unpaid now. */
+const hadCredit = (cloud: Cloud, order: Sale): boolean =>
+  balanceOf(cloud, order.customer_id ?? '') <= openOrder(cloud, order).uncoveredCents + ROUNDING_CENTS;
+
 /**
  * Tills share a payment out as they take it. Whoever lets an earlier one pay for an order at the door may be paid for that as well. But the
  * line may also have broken between the two.
  */
-export function tellOfEarlierMoney(cloud: Cloud, payment: LedgerRow, saleId: string | null, cents: number): void {
+export function tellOfEarlierMoney(cloud: Cloud, payment: LedgerRow | undefined, saleId: string | null, cents: number) {
   const order = cloud.db.get('sales', saleId);
-  if (order?.payment_method !== 'cod' || isJustTaken(cloud, payment)) return;
+  if (order?.payment_method !== 'cod') return;
+  if (payment ? isJustTaken(cloud, payment) : hadCredit(cloud, order)) return;
   const { store_id } = order;
   const [by, currency] = [cloud.workerId, cloud.db.get('stores', store_id)?.currency_code ?? ''];
   const name = displayName(cloud, by);

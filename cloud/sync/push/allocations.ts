@@ -156,7 +156,7 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     authored.found.set('spentCredit', amount_cents);
     tellNamed(authored, null, allocation.recorded_by);
   }
-  if (payment && payment.transaction_id !== sale_id && status !== 'reversed')
+  if (payment?.transaction_id !== sale_id && status !== 'reversed')
     tellOfEarlierMoney(cloud, payment, sale_id, amount_cents);
   if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
   for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
