@@ -451,3 +451,19 @@ test.each([
     expect((await readBy(manager, 'unpaid_goods')).join()).toMatch(/₵[\d.]+ of order #FIRST/);
   },
 );
+
+test('who takes money for one order has not handed over another that is owed', async () => {
+  const booked = (id: string) => [
+    sale(id, 5, { ...AT_DOOR, ...AKUA }),
+    ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale(id), transaction_id: id }),
+  ];
+  const letGo = letGoBy(DEMO_PEOPLE.kwabena.id);
+  await manager.push(...booked('first'), ofSale('first', -5), delivered('first', letGo));
+  await pass(24);
+  await cashier.push(...booked('second'));
+  await pass(1);
+  await cashier.push(ledgerRow('payment', -16_000, { id: 'paid' }), allocation('paid', 'second', 16_000));
+  await pass(1);
+  await manager.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([]);
+});

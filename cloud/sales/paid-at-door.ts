@@ -37,8 +37,17 @@ export const openPastDoor = (cloud: Cloud, customerId: string): Map<string, numb
     }),
   );
 
-/** Call once money has gone to another of their orders, with what was open before: these were paid for as they left. */
-export function awaitOpenedAgain(cloud: Cloud, customerId: string, before: ReadonlyMap<string, number>): void {
+/**
+ * Call once money has gone to another of their orders, with what was open before: these were paid for as they left. What comes with its
+ * share has covered them only until that.
+ */
+export function awaitOpenedAgain(
+  cloud: Cloud,
+  customerId: string,
+  before: ReadonlyMap<string, number>,
+  payment?: LedgerRow,
+): void {
+  if (cloud.changes.some(({ row, operation }) => operation === 'create' && row.id === payment?.id)) return;
   for (const [id, cents] of openPastDoor(cloud, customerId)) {
     const sale = cloud.db.get('sales', id);
     if (sale && cents - (before.get(id) ?? 0) > ROUNDING_CENTS) awaitPaidAtDoor(cloud, sale, cloud.nowIso());

@@ -160,7 +160,7 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     tellOfEarlierMoney(cloud, payment, sale_id, amount_cents);
   if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
   for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
-  awaitOpenedAgain(cloud, customer_id, openBefore);
+  awaitOpenedAgain(cloud, customer_id, openBefore, payment);
 }
 
 /** One settlement is one row for each sale, under whatever id it comes again. */

@@ -252,9 +252,13 @@ function tellOfLesserFirst(
 ): void {
   // Their till may have noted since how it was paid, but nobody else has.
   const isOthers = kind === 'create' && known.cashier_id !== actor.userId;
-  // What was taken home may have been sent ahead as an order.
-  const isHome = isTakenHome(cloud, known.id) || (isOthers && !isForLater(asRecord(sent.metadata)));
-  const isSale = isHome && !isReturn(known) && !isVoided(known) && !isVoided(sent);
+  // What was taken home, or paid as it was ordered, may have been sent ahead as an order.
+  const isPaidFor = sent.payment_status === 'completed' || !isForLater(asRecord(sent.metadata));
+  const isSale =
+    (isTakenHome(cloud, known.id) || (isOthers && isPaidFor)) &&
+    !isReturn(known) &&
+    !isVoided(known) &&
+    !isVoided(sent);
   const expectedCents = isPaidBy(cloud, known, sent) ? known.total_cents : cashAtTill(known);
   const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - expectedCents : 0;
   const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);

@@ -200,3 +200,19 @@ test.each<[string, string | undefined, unknown[]]>([
   await manager.push({ ...goods, id: 'of the manager' });
   expect(await readBy(await cloud.signIn('abena'), 'taken_orders')).toEqual(told);
 });
+
+test.each([
+  ['₵0.32', 5, { total_cents: 32 }, '₵159.68'],
+  ['one bag of five', 1, {}, '₵128.00'],
+])(
+  'who sends an order that a colleague was paid for ahead, as one of %s, is read about with what is lost',
+  async (_, bags, as, lost) => {
+    await rep.push(sale('sold', bags, { ...as, ...LATER }));
+    await pass(0.1);
+    const metadata = { cashier_id: manager.userId, ...LATER.metadata };
+    await manager.push(sale('sold', 5, { cashier_id: manager.userId, metadata }));
+    await pass(25);
+    await manager.push();
+    expect((await readBy(manager)).join()).toContain(lost);
+  },
+);
