@@ -64,6 +64,17 @@ test.each<[string, () => Promise<unknown>, string | null]>([
     },
     '50 × Perfumed rice 1 kg, which are saved as 1',
   ],
+  [
+    'a count, and another figure before under the same id',
+    async () => {
+      const keeper = await signInKeeper();
+      const found = (counted_quantity: number) =>
+        movement(0, { adjustment_id: 'found', reference_type: 'count', metadata: { counted_quantity } });
+      await keeper.push(found(240));
+      await keeper.push(found(290), found(240));
+    },
+    '290 × Perfumed rice 1 kg counted, which are saved as 240',
+  ],
 ])('%s', async (_, send, told) => {
   await send();
   await pass(1);

@@ -510,16 +510,21 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   tellOf(cloud, deed, [seller]);
 }
 
-/** Call with a movement that comes again. No till changes how much somebody has moved by hand. */
+/** Call with a movement that comes again. No till changes how much the same person has moved or counted. */
 export function tellOfOtherQuantity(
   { cloud, actor, worker, payload }: AuthoredOperation,
   knownId: string | null,
 ): void {
   const known = cloud.db.get('inventory_adjustments', knownId);
-  const change = firstNumber(payload.quantity_change, payload.delta);
-  if (!known || change === null || OF_SALE.includes(known.reference_type) || countIn(payload)) return;
-  if (withoutDust(change - known.quantity_change) === 0) return;
+  if (known?.adjusted_by !== worker.userId || OF_SALE.includes(known.reference_type)) return;
+  const [count, counted] = [countIn(payload), cloud.db.find('stock_counts', { movement_id: known.id })];
+  const isCount = statusWord(payload.reference_type) === 'count' || count !== null;
+  const isOfOneKind = isCount === (known.reference_type === 'count');
+  const said = count?.quantity ?? firstNumber(payload.quantity_change, payload.delta) ?? 0;
+  // Of a count that others have followed only the change is known.
+  const saved = count && isOfOneKind ? (counted?.quantity ?? said) : known.quantity_change;
+  if (isOfOneKind && withoutDust(said - saved) === 0) return;
   const name = cloud.db.get('products', known.product_id)?.name ?? 'another product';
-  const line = `${quantityText(change)} × ${name}, which are saved as ${quantityText(known.quantity_change)}`;
+  const line = `${quantityText(said)} × ${name}${count ? ' counted' : ''}, which are saved as ${quantityText(saved)}`;
   tellOfMadeUp(cloud, { store_id: actor.store.id, by: worker.userId, line });
 }
