@@ -467,3 +467,16 @@ test('who takes money for one order has not handed over another that is owed', a
   await manager.push();
   expect(await readBy(manager, 'unpaid_goods')).toEqual([]);
 });
+
+test('one payment hands over one of two orders at the door, also where all comes in one upload', async () => {
+  for (const id of ['first', 'second']) {
+    const debt = { id: codBookingDebitIdForSale(id), transaction_id: id };
+    await cashier.push(sale(id, 5, { ...AT_DOOR, ...AKUA }), ledgerRow('debit', 16_000, debt));
+    await cloud.advanceClock(60_000);
+  }
+  const payment = ledgerRow('payment', -16_000, { id: 'paid' });
+  await rep.push(payment, delivered('first'), allocation('paid', 'second', 16_000), delivered('second'));
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringMatching(/₵160.00 of order #FIRST$/)]);
+});

@@ -47,8 +47,10 @@ export function awaitOpenedAgain(
   before: ReadonlyMap<string, number>,
   payment?: LedgerRow,
 ): void {
-  if (cloud.changes.some(({ row, operation }) => operation === 'create' && row.id === payment?.id)) return;
+  const isNew = cloud.changes.some(({ row, operation }) => operation === 'create' && row.id === payment?.id);
   for (const [id, cents] of openPastDoor(cloud, customerId)) {
+    // What has left in the same upload may have been covered by it.
+    if (isNew && !cloud.changes.some(({ row }) => row.id === id)) continue;
     const sale = cloud.db.get('sales', id);
     if (sale && cents - (before.get(id) ?? 0) > ROUNDING_CENTS) awaitPaidAtDoor(cloud, sale, cloud.nowIso());
   }
@@ -131,15 +133,15 @@ export function tellOfEarlierMoney(cloud: Cloud, payment: LedgerRow | undefined,
 }
 
 /**
- * Tills take all that they know to be due for an order at the door. That may be less than half: a cheque has bounced, or the order has
- * grown. But they name it only where it stands on an account already. A pesewa that puts it there lets other money seem to pay for it.
+ * Tills take all that they know to be due for an order at the door. That may be less by now: a cheque has bounced, or the order has grown.
+ * But they name it only where it stands on an account already. A part that puts it there lets other money seem to pay the rest.
  */
 export function tellOfPartAtDoor(cloud: Cloud, saleId: string | null, cents: number): void {
   const order = cloud.db.get('sales', saleId);
   if (order?.payment_method !== 'cod') return;
   const { store_id } = order;
   const { pickableCents: dueCents, isOnAccount } = openOrder(cloud, order);
-  if (isOnAccount || 2 * cents >= dueCents) return;
+  if (isOnAccount || cents + ROUNDING_CENTS >= dueCents) return;
   const money = (cents: number) => formatCurrency(cents, cloud.db.get('stores', store_id)?.currency_code ?? '');
   tellOfMadeUp(cloud, {
     store_id,

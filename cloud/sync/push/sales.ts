@@ -250,8 +250,9 @@ function tellOfLesserFirst(
   sent: JsonRecord,
   known: Row<'transactions'>,
 ): void {
+  const by = uploadsOf(cloud, 'transactions', known.id)[0]?.sent_by ?? known.cashier_id;
   // Their till may have noted since how it was paid, but nobody else has.
-  const isOthers = kind === 'create' && known.cashier_id !== actor.userId;
+  const isOthers = kind === 'create' && by !== actor.userId;
   // What was taken home, or paid as it was ordered, may have been sent ahead as an order.
   const isPaidFor = sent.payment_status === 'completed' || !isForLater(asRecord(sent.metadata));
   const isSale =
@@ -263,7 +264,6 @@ function tellOfLesserFirst(
   const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - expectedCents : 0;
   const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);
   if (!isSale || cents <= ROUNDING_CENTS) return;
-  const by = uploadsOf(cloud, 'transactions', known.id)[0]?.sent_by ?? known.cashier_id;
   tellOfLost(
     cloud,
     { saleId: known.id, cents, by, saidBy: cloud.senderId ?? cloud.userId },

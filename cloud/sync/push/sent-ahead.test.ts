@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cloud, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
-import { DEMO_BUSINESS, demoCustomerId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -202,12 +202,15 @@ test.each<[string, string | undefined, unknown[]]>([
 });
 
 test.each([
-  ['₵0.32', 5, { total_cents: 32 }, '₵159.68'],
-  ['one bag of five', 1, {}, '₵128.00'],
+  ['₵0.32', 5, { total_cents: 32 }, {}, '₵159.68'],
+  ['₵0.32, in their name', 5, { total_cents: 32 }, { queued_by_user_id: DEMO_PEOPLE.kwabena.id }, '₵159.68'],
+  ['one bag of five', 1, {}, {}, '₵128.00'],
 ])(
   'who sends an order that a colleague was paid for ahead, as one of %s, is read about with what is lost',
-  async (_, bags, as, lost) => {
-    await rep.push(sale('sold', bags, { ...as, ...LATER }));
+  async (_, bags, as, by, lost) => {
+    await cloud.signIn('kwabena', 'adum', rep.deviceId);
+    const yaw = await cloud.signIn('yaw', 'adum', rep.deviceId);
+    await yaw.push({ ...sale('sold', bags, { ...as, ...LATER }), ...by });
     await pass(0.1);
     const metadata = { cashier_id: manager.userId, ...LATER.metadata };
     await manager.push(sale('sold', 5, { cashier_id: manager.userId, metadata }));
