@@ -9,6 +9,7 @@ import {
 } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { cashier, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
+import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { AKUA, AT_DOOR, allocation, ledgerRow, movement, sale } from '../testing/operations.ts';
 
 const order = () => cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
@@ -64,6 +65,16 @@ test.each<[string, () => Promise<unknown>, string | null]>([
       await keeper.push(came(50), came(50));
     },
     '50 × Perfumed rice 1 kg, which are saved as 1',
+  ],
+  [
+    'goods that came into the shop, and before under the same id into the warehouse',
+    async () => {
+      const keeper = await signInKeeper();
+      const came = (more = {}) => movement(50, { adjustment_type: 'received', adjustment_id: 'came', ...more });
+      await keeper.push(came({ location_id: DEMO_BUSINESS.warehouseId }));
+      await keeper.push(came());
+    },
+    '50 × Perfumed rice 1 kg, which are saved as those of another place',
   ],
   [
     'a count, and another figure before under the same id',

@@ -49,7 +49,7 @@ import {
   SALE_RIGHTS,
   waitFor,
 } from './operation.ts';
-import { tellOfOtherQuantity } from './who-reads.ts';
+import { tellOfOtherWords } from './who-reads.ts';
 
 const BY_HAND: NeededRight = [
   'change stock by hand',
@@ -411,7 +411,7 @@ export const inventory: EntityHandler = {
     const count = countIn(authored.payload);
     const known = knownOf(authored);
     const created_at = movedAt(authored, count?.at ?? payload.timestamp, known);
-    if (known) tellOfOtherQuantity(authored, known.id);
+    if (known) tellOfOtherWords(authored, known.id);
     const isByHand = !known && isOfSale(authored) === false;
     const before = isByHand ? stockAt(cloud, location, product_id) : 0;
     const movement = moveStock(cloud, location, {

@@ -18,7 +18,7 @@ import type { Row } from '../../core/tables.ts';
 import { findDevice } from '../../devices/admission.ts';
 import { deviceText } from '../../devices/devices.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
-import { displayName, isReadAbout, joinSenders, leadersOf } from '../../members/members.ts';
+import { displayName, isReadAbout, joinSenders, leadersOf, uploadsOf } from '../../members/members.ts';
 import { isJustHeard } from '../../messages/earlier-figures.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { stockText, tellOfEarlierWork } from '../../messages/earlier-work.ts';
@@ -34,6 +34,7 @@ import { isCalledOff } from '../../sales/sale-state.ts';
 import { explainTaken } from '../../sales/taken-for-orders.ts';
 import { termsInWords, wayInWords } from '../../sales/terms-in-words.ts';
 import { isForLater } from '../../sales/transactions.ts';
+import { floorId } from '../../stock/locations.ts';
 import { isMadeInAbsence } from './authors.ts';
 import { isEveryday } from './everyday-work.ts';
 import {
@@ -510,21 +511,28 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   tellOf(cloud, deed, [seller]);
 }
 
-/** Call with a movement that comes again. No till changes how much the same person has moved or counted. */
-export function tellOfOtherQuantity(
-  { cloud, actor, worker, payload }: AuthoredOperation,
-  knownId: string | null,
-): void {
+/** As it came first. Of a count that others have followed no figure stands anywhere. */
+function savedAs(authored: AuthoredOperation, known: Row<'inventory_adjustments'>, said: number): string | null {
+  const { cloud, actor, payload } = authored;
+  const [floor, count] = [floorId(actor.store.id), countIn(payload)];
+  const isCount = statusWord(payload.reference_type) === 'count' || count !== null;
+  if (isCount !== (known.reference_type === 'count')) return isCount ? 'a change by hand' : 'a count';
+  if ((known.location_id ?? floor) !== (firstText(payload.location_id) ?? floor)) return 'those of another place';
+  const saved = count ? cloud.db.find('stock_counts', { movement_id: known.id })?.quantity : known.quantity_change;
+  if (saved !== undefined) return withoutDust(said - saved) === 0 ? null : quantityText(saved);
+  const [first] = uploadsOf(cloud, 'inventory', known.id);
+  return first && first.request_hash !== requestHash(authored) ? 'something else' : null;
+}
+
+/** Call with a movement that comes again. No till changes what the same person has moved or counted. */
+export function tellOfOtherWords(authored: AuthoredOperation, knownId: string | null): void {
+  const { cloud, actor, worker, payload } = authored;
   const known = cloud.db.get('inventory_adjustments', knownId);
   if (known?.adjusted_by !== worker.userId || OF_SALE.includes(known.reference_type)) return;
-  const [count, counted] = [countIn(payload), cloud.db.find('stock_counts', { movement_id: known.id })];
-  const isCount = statusWord(payload.reference_type) === 'count' || count !== null;
-  const isOfOneKind = isCount === (known.reference_type === 'count');
+  const count = countIn(payload);
   const said = count?.quantity ?? firstNumber(payload.quantity_change, payload.delta) ?? 0;
-  // Of a count that others have followed only the change is known.
-  const saved = count && isOfOneKind ? (counted?.quantity ?? said) : known.quantity_change;
-  if (isOfOneKind && withoutDust(said - saved) === 0) return;
+  const saved = savedAs(authored, known, said);
   const name = cloud.db.get('products', known.product_id)?.name ?? 'another product';
-  const line = `${quantityText(said)} × ${name}${count ? ' counted' : ''}, which are saved as ${quantityText(saved)}`;
-  tellOfMadeUp(cloud, { store_id: actor.store.id, by: worker.userId, line });
+  const line = `${quantityText(said)} × ${name}${count ? ' counted' : ''}, which are saved as ${saved}`;
+  if (saved) tellOfMadeUp(cloud, { store_id: actor.store.id, by: worker.userId, line });
 }
