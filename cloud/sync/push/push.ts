@@ -11,7 +11,7 @@ import { CLOUD_FAULT, invalid, RecordedRefusal, Refusal } from '../../core/refus
 import { hasColumn } from '../../core/tables.ts';
 import { noteGivenBeyond } from '../../customers/ledger.ts';
 import { seeDevice } from '../../devices/admission.ts';
-import { noAccess } from '../../members/access.ts';
+import { type Actor, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { tellOfUnnamedPlaces } from '../../members/new-places.ts';
 import { EARLIER_DAYS } from '../../messages/earlier-days.ts';
@@ -123,6 +123,14 @@ function tellWhatIsDue(cloud: Cloud): void {
   });
 }
 
+/** A till has gone to another outlet of the business with what somebody did at its first one. */
+function noteWaitingElsewhere(cloud: Cloud, caller: Actor, operation: Operation): void {
+  const store = cloud.db.get('stores', namedOutletId(operation));
+  const worker = store && { ...caller, store, userId: operation.queuedBy ?? caller.userId };
+  if (worker && store.merchant_id === caller.store.merchant_id)
+    noteWaiting({ ...operation, cloud, actor: worker, worker });
+}
+
 export function push(call: WorkCall): JsonRecord {
   const { cloud, body } = call;
   const caller = call.actor;
@@ -162,8 +170,9 @@ function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
   noteSent(cloud, caller.store.id, operations, results);
   operations.forEach((operation, index) => {
     const handler = handlerOf(operation.entityType);
-    const { success, retriable, code } = results[index] ?? {};
+    const { success, retriable, code, reason } = results[index] ?? {};
     const isDenied = code === 'PERMISSION_DENIED';
+    if (!isDenied && reason === 'store_session_mismatch') noteWaitingElsewhere(cloud, caller, operation);
     if (!handler || success || (retriable && !isDenied)) return;
     const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
     noteKeptOut(authored, isDenied);

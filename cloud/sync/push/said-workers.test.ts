@@ -18,7 +18,7 @@ import {
   stock,
   visit,
 } from '#tests/adum.ts';
-import { DEMO_PEOPLE, demoMemberId, demoProductId } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoProductId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -419,4 +419,16 @@ test("a manager's count that a storekeeper has sent from the cashier's till wait
   await pass(48);
   await manager.push();
   expect(await readBy(manager, 'refused_work')).toEqual([]);
+});
+
+test('what waits on a till that has gone to another outlet is read about at its own', async () => {
+  const store_id = DEMO_OUTLETS.tafo.id;
+  await cloud.signIn('kwabena', 'tafo', cashier.deviceId);
+  const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
+  const count = movement(0, { store_id, reference_type: 'count', metadata: { counted_quantity: 5 } });
+  for (const _ of [1, 2, 3]) {
+    await pass(24);
+    await cashier.push({ ...count, ...made });
+  }
+  expect((await readBy(await cloud.signIn('kwabena', 'tafo'))).join()).toContain('Perfumed rice 1 kg');
 });
