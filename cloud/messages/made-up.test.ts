@@ -8,7 +8,7 @@ import {
   codShortSupplyCreditIdForSale,
 } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { cashier, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
+import { ago, cashier, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { AKUA, AT_DOOR, allocation, ledgerRow, movement, sale } from '../testing/operations.ts';
 
@@ -34,6 +34,15 @@ test.each<[string, () => Promise<unknown>, string | null]>([
     "a payment under the id of the order's first one",
     async () => [await order(), await paid(16_000, { id: codCollectCreditIdForSale('order') })],
     null,
+  ],
+  [
+    'a payment, and less of it before as if it had been tried since',
+    async () => {
+      const row = (cents: number) => ledgerRow('payment', -cents, { id: 'paid', created_at: ago(0) });
+      await rep.push({ ...row(1), id: 'upload', retry_count: 9 });
+      await rep.push({ ...row(16_000), id: 'upload' });
+    },
+    'payment of ₵160.00 from Akua Donkor, which is saved as ₵0.01',
   ],
   [
     'a payment under the id of its missing goods',

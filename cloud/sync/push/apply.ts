@@ -56,7 +56,14 @@ import * as sales from './sales.ts';
 import { datedAhead, findSentAhead, isAtSameTime, tellOfSentAhead } from './sent-ahead.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork, tellOfOtherWords, writerOf } from './who-reads.ts';
+import {
+  tellAuthor,
+  tellOfDeliveredInVain,
+  tellOfLateWork,
+  tellOfOtherPayment,
+  tellOfOtherWords,
+  writerOf,
+} from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -357,8 +364,9 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   const store = cloud.db.get('stores', namedOutletId(operation)) ?? caller.store;
   const actor = { ...caller, userId, store };
   const authored = { ...operation, cloud, actor, worker: actor };
-  if (operation.entityType === 'inventory' && saved.request_hash !== requestHash(operation))
-    tellOfOtherWords(authored, saved.row_id);
+  const isOther = saved.request_hash !== requestHash(operation);
+  if (isOther && operation.entityType === 'inventory') tellOfOtherWords(authored, saved.row_id);
+  if (isOther && operation.entityType === 'credit_transactions') tellOfOtherPayment(authored, saved.row_id);
   if (isTheirs && saved.sent_by === userId) return;
   if (isTheirs && caller.userId === userId) noteOlderSheet(authored, saved.row_id);
   if (isTheirs && isAtSameTime(authored, saved)) return;
