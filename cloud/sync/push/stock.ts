@@ -422,7 +422,7 @@ export const inventory: EntityHandler = {
       location_id: isLegacyFloor && !isNamed ? null : location.id,
       quantity_change: changeOf(authored),
       counted: count?.quantity,
-      openMs: openMsOf(authored, created_at),
+      openMs: causedBy(authored) === 'count' && !count ? openMsOf(authored, created_at) : undefined,
       created_at,
     });
     authored.found.set('movedId', movement.id);
