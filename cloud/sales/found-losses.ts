@@ -234,18 +234,24 @@ function tellOfVoidedSince(cloud: Cloud, moved: Cloud['changes'], isCorrected: b
   }
 }
 
-const MADE_SINCE = `SELECT log.entity_id AS id, log.at_ms, gone.id AS left_id FROM change_log log
-    LEFT JOIN left_ids gone ON gone.present_id = log.entity_id AND gone.id GLOB 'inventory_adjustments:*'
-  WHERE log.at_ms > ? AND log.table_name = 'inventory_adjustments' AND log.operation = 'create' ORDER BY log.position`;
+const GIVEN_WAY = `SELECT present_id AS id, substr(id, 23) AS first_id FROM left_ids
+  WHERE id GLOB 'inventory_adjustments:*' AND present_id NOTNULL`;
+
+/** The ids under which movements were heard that go on under another: they have given way to an order's goods. */
+const firstIdsOf = ({ db }: Cloud): ReadonlyMap<string, string> =>
+  new Map(db.all<{ id: string; first_id: string }>(GIVEN_WAY).map((row) => [row.id, row.first_id]));
+
+const MADE_SINCE = `SELECT entity_id AS id, at_ms FROM change_log
+  WHERE at_ms > ? AND table_name = 'inventory_adjustments' AND operation = 'create' ORDER BY position`;
 
 /** What goes on under another id was heard under its first one, which may be another movement's by now. */
-function heardSince({ db }: Cloud, sinceMs: number): (Movement & { heard_ms: number })[] {
-  const heard = new Map<string, number>();
-  const made = db.all<{ id: string; at_ms: number; left_id: string | null }>(MADE_SINCE, sinceMs);
-  for (const { id, at_ms, left_id } of made) {
-    const firstId = left_id?.slice('inventory_adjustments:'.length) ?? id;
-    const heard_ms = left_id ? heard.get(firstId) : at_ms;
-    heard.delete(firstId);
+function heardSince(cloud: Cloud, sinceMs: number): (Movement & { heard_ms: number })[] {
+  const { db } = cloud;
+  const [heard, firstIds] = [new Map<string, number>(), firstIdsOf(cloud)];
+  for (const { id, at_ms } of db.all<{ id: string; at_ms: number }>(MADE_SINCE, sinceMs)) {
+    const firstId = firstIds.get(id);
+    const heard_ms = firstId ? heard.get(firstId) : at_ms;
+    heard.delete(firstId ?? id);
     if (heard_ms !== undefined) heard.set(id, heard_ms);
   }
   return [...heard].flatMap(([id, heard_ms]) => {
@@ -310,17 +316,12 @@ export function tellOfFoundLosses(cloud: Cloud): void {
 const isLaterLine = ({ db }: Cloud, { id, reference_id }: JsonRecord): boolean =>
   reference_id !== id || db.get('count_corrections', String(id)) !== undefined;
 
-const GIVEN_WAY = `SELECT present_id AS id, substr(id, 23) AS first_id FROM left_ids
-  WHERE id GLOB 'inventory_adjustments:*' AND present_id NOTNULL`;
-
 /** The lines of counts that were heard just now, each as it stands: some may have given way to an order's goods meanwhile. */
 function heardLines(cloud: Cloud, moved: Cloud['changes']): Cloud['changes'] {
   const made = moved.filter(({ operation }) => operation === 'create');
   const lines = made.filter(({ row }) => row.reference_type === 'count' && isLaterLine(cloud, row));
   if (lines.length === 0) return lines;
-  const firstIds = new Map(
-    cloud.db.all<{ id: string; first_id: string }>(GIVEN_WAY).map((row) => [row.id, row.first_id]),
-  );
+  const firstIds = firstIdsOf(cloud);
   const heard = new Set(made.map(({ row }) => row.id));
   const gone = new Set(lines.map(({ row }) => firstIds.get(String(row.id))));
   return lines.filter(({ row }) => {

@@ -63,30 +63,28 @@ function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
   return canOverrideCodDelivery(membershipOf(cloud, store_id, firstText(decided_by) ?? '')?.role);
 }
 
-/** Cheques of the order that had bounced by then. */
-const bouncedBy = (cloud: Cloud, { id }: Sale, time: string): string[] =>
-  entriesNaming(cloud, id).flatMap((row) => {
-    const bouncedAt = firstText(asRecord(row.cheque_details).bounced_at) ?? row.created_at;
-    return clearingOf(row) === 'bounced' && bouncedAt <= time ? row.id : [];
-  });
-
-/** But for what cheques were to bring as it was handed over. Whoever took one is named for it. */
-function owedUnsaid(cloud: Cloud, sale: Sale, worthless: readonly string[]): number {
-  if (isCalledOff(sale) || isLetGo(cloud, sale)) return 0;
-  const bounced = entriesNaming(cloud, sale.id).filter(
-    (row) => clearingOf(row) === 'bounced' && !worthless.includes(row.id),
+/** As it was handed over, a cheque that had bounced by then was worth nothing. Whoever took any other one is named for it. */
+function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): { cents: number; hadBounced: boolean } {
+  const bounced = entriesNaming(cloud, sale.id).filter((row) => clearingOf(row) === 'bounced');
+  const later = bounced.filter(
+    ({ cheque_details, created_at }) => (firstText(asRecord(cheque_details).bounced_at) ?? created_at) > handedOverAt,
   );
-  return openOrder(cloud, sale).pickableCents - sumBy(bounced, ({ amount_cents }) => Math.abs(amount_cents));
+  const isSaid = isCalledOff(sale) || isLetGo(cloud, sale);
+  const coming = sumBy(later, ({ amount_cents }) => Math.abs(amount_cents));
+  return {
+    cents: isSaid ? 0 : openOrder(cloud, sale).pickableCents - coming,
+    hadBounced: later.length < bounced.length,
+  };
 }
 
 export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {
   for (const { record_id, at, due_at } of news) {
     const sale = cloud.db.get('sales', record_id);
-    const worthless = sale ? bouncedBy(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS)) : [];
-    const cents = sale ? owedUnsaid(cloud, sale, worthless) : 0;
-    if (!sale || cents <= ROUNDING_CENTS) continue;
+    if (!sale) continue;
+    const { cents, hadBounced } = owedUnsaid(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS));
+    if (cents <= ROUNDING_CENTS) continue;
     const name = displayName(cloud, by);
-    const why = worthless.length > 0 ? ', whose cheque had bounced' : '';
+    const why = hadBounced ? ', whose cheque had bounced' : '';
     tellOf(cloud, {
       store_id: store.id,
       by,
@@ -118,17 +116,16 @@ export function tellOfEarlierMoney(cloud: Cloud, payment: LedgerRow | undefined,
   const order = cloud.db.get('sales', saleId);
   if (order?.payment_method !== 'cod') return;
   if (payment ? isJustTaken(cloud, payment) : hadCredit(cloud, order)) return;
-  const { store_id } = order;
-  const [by, currency] = [cloud.workerId, cloud.db.get('stores', store_id)?.currency_code ?? ''];
+  const by = cloud.workerId;
   const name = displayName(cloud, by);
   tellOf(cloud, {
-    store_id,
+    store_id: order.store_id,
     by,
     type: 'unpaid_goods',
     subject: `Orders at the door, paid from earlier payments by ${name}`,
     body: `These orders were to be paid at the door, and ${name} has let money pay for them that had come in before. Please ask their customers whether they have paid at the door as well.`,
     at: cloud.nowIso(),
-    line: `${formatCurrency(cents, currency)} of order ${saleNumber(cloud, order.id)}`,
+    line: `${formatCurrency(cents, order.currency)} of order ${saleNumber(cloud, order.id)}`,
   });
 }
 
@@ -139,13 +136,12 @@ export function tellOfEarlierMoney(cloud: Cloud, payment: LedgerRow | undefined,
 export function tellOfPartAtDoor(cloud: Cloud, saleId: string | null, cents: number): void {
   const order = cloud.db.get('sales', saleId);
   if (order?.payment_method !== 'cod') return;
-  const { store_id } = order;
   const { pickableCents: dueCents, isOnAccount } = openOrder(cloud, order);
   if (isOnAccount || cents + ROUNDING_CENTS >= dueCents) return;
-  const money = (cents: number) => formatCurrency(cents, cloud.db.get('stores', store_id)?.currency_code ?? '');
+  const [taken, due] = [cents, dueCents].map((each) => formatCurrency(each, order.currency));
   tellOfMadeUp(cloud, {
-    store_id,
+    store_id: order.store_id,
     by: cloud.workerId,
-    line: `only ${money(cents)} of ${money(dueCents)} taken for order ${saleNumber(cloud, order.id)}, which is to be paid at the door`,
+    line: `only ${taken} of ${due} taken for order ${saleNumber(cloud, order.id)}, which is to be paid at the door`,
   });
 }

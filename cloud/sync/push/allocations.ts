@@ -75,10 +75,10 @@ function centsForSale(authored: AuthoredOperation, saleId: string, amount: numbe
 
 /** A payment that names an order at the door pays that first, whatever its other shares say. What is on the account stays owed. */
 function keptForItsSale(cloud: Cloud, payment: LedgerRow): number {
-  const sale = isBeyondSale(payment) ? undefined : cloud.db.get('sales', payment.transaction_id);
-  const { received, isSettled } = moneyOf(cloud, sale?.id ?? '', payment.id);
-  if (!sale || !isPaidAtDoor(sale.payment_method) || isSettled || isCalledOff(sale)) return 0;
-  return Math.max(0, leftToPay(cloud, sale, received));
+  const sale = cloud.db.get('sales', payment.transaction_id);
+  if (!sale || isBeyondSale(payment) || !isPaidAtDoor(sale.payment_method) || isCalledOff(sale)) return 0;
+  const { received, isSettled } = moneyOf(cloud, sale.id, payment.id);
+  return isSettled ? 0 : Math.max(0, leftToPay(cloud, sale, received));
 }
 
 function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amount: number, saleId: string | null) {
