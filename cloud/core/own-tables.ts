@@ -542,7 +542,11 @@ export const stock_counts = table({
 });
 
 /** A line of a count that was left at the record: whoever counted has looked at some time between then and its movement. */
-export const untyped_counts = table({ movement_id: key, since: time });
+export const untyped_counts = table({
+  movement_id: key,
+  since: time,
+  said_since: time.orNull, // by what is said of a colleague's line, where that is another time
+});
 
 /** Corrections of counts, by the older movement that was heard after the count. */
 export const count_corrections = table({ id: key, movement_id: text }).with(

@@ -280,7 +280,7 @@ export function notePutBackMeanwhile(
 ): void {
   const lines = moved.flatMap(({ row, before }) => {
     const left = !before && row.reference_type === 'count' && cloud.db.get('untyped_counts', String(row.id));
-    return left ? [{ row, since: left.since }] : [];
+    return left ? [left.since, left.said_since].flatMap((since) => (since ? { row, since } : [])) : [];
   });
   if (lines.length === 0) return;
   const earliest = Math.min(...lines.map(({ since }) => Date.parse(since)));
@@ -298,6 +298,8 @@ export function notePutBackMeanwhile(
       );
       if (amount <= TOLERANCE || user_id === row.adjusted_by) continue;
       const record_id = explainedId(row, user_id);
+      const known = cloud.db.get('gathered_news', `explained_losses:${record_id}`);
+      if ((known?.amount ?? 0) >= amount) continue;
       // Their own till has brought it, or a colleague's, and not that of whoever counts.
       const sent_by = joinSenders(...own.map(({ id }) => uploadsOf(cloud, 'inventory', id)[0]?.sent_by));
       const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id, amount, sent_by };

@@ -35,7 +35,7 @@ import {
 import * as ledger from './ledger.ts';
 import { heardMsOf, noteClockError } from './made-at.ts';
 import { requireRecord, withLatestWording } from './merging.ts';
-import { noteOlderSheet } from './open-sheets.ts';
+import { lookBehindSheet } from './open-sheets.ts';
 import {
   type AuthoredOperation,
   answerId,
@@ -368,7 +368,7 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   if (isOther && operation.entityType === 'inventory') tellOfOtherWords(authored, saved.row_id);
   if (isOther && operation.entityType === 'credit_transactions') tellOfOtherPayment(authored, saved.row_id);
   if (isTheirs && saved.sent_by === userId) return;
-  if (isTheirs && caller.userId === userId) noteOlderSheet(authored, saved.row_id);
+  if (isTheirs) lookBehindSheet(authored, saved.row_id);
   if (isTheirs && isAtSameTime(authored, saved)) return;
   const ahead = isTheirs ? datedAhead(authored, saved.sent_by) : findSentAhead(authored);
   if (!ahead) return;

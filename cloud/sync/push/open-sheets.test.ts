@@ -16,33 +16,39 @@ function leftLine(openMinutes: number) {
 }
 
 test.each([
-  ['', false],
-  [', though he has asked for news in its name', true],
-])('who counts there reads what came back meanwhile, where a colleague sends that first%s', async (_, asks) => {
-  await takeForOrder();
-  const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
-  const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
-  await his.pull();
-  await cloud.advanceClock(5 * MINUTE_MS);
-  const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
-  await colleague.pull();
-  const made_after = ago(0);
-  await cloud.advanceClock(20 * MINUTE_MS);
-  await callOff();
-  await cloud.advanceClock(MINUTE_MS);
-  if (asks) await colleague.pull();
-  await cloud.advanceClock(MINUTE_MS);
-  const line = { ...leftLine(1), outbox_author_token };
-  const reworded = { ...line, made_after: line.queued_at };
-  await cloud.advanceClock(MINUTE_MS);
-  await colleague.push(reworded);
-  await cloud.advanceClock(MINUTE_MS);
-  const asMade = { ...line, made_after };
-  await (await cloud.signIn('kwabena', 'adum', cashier.deviceId)).push(asMade);
-  await pass(24);
-  await manager.push();
-  expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(/Yaw[^:]*: 50 ×/)]);
-});
+  { sends: true, asks: false, last: 'kwabena' as const },
+  { sends: true, asks: true, last: 'kwabena' as const },
+  { sends: true, asks: true, last: 'esi' as const },
+  { sends: false, asks: true, last: 'esi' as const },
+])(
+  'who counts there reads what came back meanwhile, where a colleague sends that first ($sends), or has asked for news in its name ($asks), and $last brings it',
+  async ({ sends, asks, last }) => {
+    await signInKeeper();
+    await takeForOrder();
+    const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+    const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
+    await his.pull();
+    await cloud.advanceClock(5 * MINUTE_MS);
+    const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+    await colleague.pull();
+    const made_after = ago(0);
+    await cloud.advanceClock(20 * MINUTE_MS);
+    await callOff();
+    await cloud.advanceClock(MINUTE_MS);
+    if (asks) await colleague.pull();
+    await cloud.advanceClock(MINUTE_MS);
+    const line = { ...leftLine(1), outbox_author_token };
+    const reworded = { ...line, made_after: line.queued_at };
+    await cloud.advanceClock(MINUTE_MS);
+    if (sends) await colleague.push(reworded);
+    await cloud.advanceClock(MINUTE_MS);
+    const asMade = { ...line, made_after };
+    await (await cloud.signIn(last, 'adum', cashier.deviceId)).push(asMade);
+    await pass(24);
+    await manager.push();
+    expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(/Yaw[^:]*: 50 ×/)]);
+  },
+);
 
 test('nobody reads of goods that were back days before a count, though its till could not send that at first', async () => {
   await signInKeeper();

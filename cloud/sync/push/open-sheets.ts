@@ -19,15 +19,22 @@ export function openMsOf(authored: AuthoredOperation, postedAt: string): number 
 }
 
 /**
- * Call with a line that comes again from its author, after a colleague had sent it. Anybody could have asked for news in the name of
- * that till, so that its sheet seemed to know more than it did.
+ * Call with a line that was left at the record, once it has moved. Anybody could have asked for news in the name of its till, so that the
+ * sheet seemed to know more than it did, and whoever sends the line could say anything of that. So what came back is looked for by both.
+ * True if that has to be done anew.
  */
-export function noteOlderSheet(authored: AuthoredOperation, movement_id: string | null): void {
-  const { db } = authored.cloud;
-  const [row, left] = [db.get('inventory_adjustments', movement_id), db.get('untyped_counts', movement_id)];
-  if (!row || !left) return;
-  const since = toIso(Date.parse(row.created_at) - openMsOf(authored, row.created_at));
-  if (since >= left.since) return;
-  save(authored.cloud, 'untyped_counts', { movement_id: left.movement_id, since });
-  notePutBackMeanwhile(authored.cloud, [{ row }]);
+export function noteSaidSheet({ cloud, payload, madeAfter }: AuthoredOperation, movement_id: string | null): boolean {
+  const [row, left] = [cloud.db.get('inventory_adjustments', movement_id), cloud.db.get('untyped_counts', movement_id)];
+  const heardMs = parseTimeMs(madeAfter);
+  if (!row || !left || heardMs === null) return false;
+  const said_since = toIso(Math.max(0, Math.min(Date.parse(row.created_at) - readOpenMs(payload.metadata), heardMs)));
+  if ([left.since, left.said_since].includes(said_since)) return false;
+  save(cloud, 'untyped_counts', { movement_id: left.movement_id, said_since });
+  return true;
+}
+
+/** Call with a line that comes again, after somebody else had sent it. */
+export function lookBehindSheet(authored: AuthoredOperation, movement_id: string | null): void {
+  const row = authored.cloud.db.get('inventory_adjustments', movement_id);
+  if (row && noteSaidSheet(authored, row.id)) notePutBackMeanwhile(authored.cloud, [{ row }]);
 }

@@ -37,7 +37,7 @@ import {
 } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
 import { noEarlierThanSent, noEarlierThanSold, soldAtHere } from './made-at.ts';
-import { openMsOf } from './open-sheets.ts';
+import { noteSaidSheet, openMsOf } from './open-sheets.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -413,6 +413,7 @@ export const inventory: EntityHandler = {
     const created_at = movedAt(authored, count?.at ?? payload.timestamp, known);
     if (known) tellOfOtherWords(authored, known.id);
     const isByHand = !known && isOfSale(authored) === false;
+    const isLeft = causedBy(authored) === 'count' && !count;
     const before = isByHand ? stockAt(cloud, location, product_id) : 0;
     const movement = moveStock(cloud, location, {
       ...pick(payload, ['reason']),
@@ -422,10 +423,11 @@ export const inventory: EntityHandler = {
       location_id: isLegacyFloor && !isNamed ? null : location.id,
       quantity_change: changeOf(authored),
       counted: count?.quantity,
-      openMs: causedBy(authored) === 'count' && !count ? openMsOf(authored, created_at) : undefined,
+      openMs: isLeft ? openMsOf(authored, created_at) : undefined,
       created_at,
     });
     authored.found.set('movedId', movement.id);
+    if (isLeft) noteSaidSheet(authored, movement.id);
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
     if (isByHand) tellOfEarlierStock(cloud, authored.worker, movement, stockAt(cloud, location, product_id) - before);
     // One that is earlier now may have changed what a count has missed.
