@@ -1,5 +1,6 @@
 // The words in which the shapes of calls are declared. A plain object has these members, and `[X]` is a list of X.
 
+import { DAY_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 
 export class Word {
@@ -120,6 +121,8 @@ export const maybe = (shape: Shape): Word => new Word(nullable(schemaOf(shape)),
 /** Larger amounts can't be added up any more, and larger quantities are nobody's: both come from a barcode in their field. */
 export const MOST_CENTS = 1e13;
 export const MOST_QUANTITY = 1e12;
+/** Clocks without a battery begin in 1970, or at another year of this century or the last one. */
+const MOST_CLOCK_MS = 36_525 * DAY_MS;
 /** Of any text that has no other limit: more than anybody types. */
 export const MOST_TEXT = 20_000;
 
@@ -135,6 +138,8 @@ export const said = {
   /** A share that rounding may bring below zero. */
   shareCents: maybe(new Word({ type: 'integer', minimum: -MOST_CENTS, maximum: MOST_CENTS })),
   quantity: maybe(new Word({ type: 'number', minimum: -MOST_QUANTITY, maximum: MOST_QUANTITY })),
+  /** By how much a clock is wrong, or was set, in milliseconds: up to a century. */
+  clockMs: maybe(new Word({ type: 'integer', minimum: -MOST_CLOCK_MS, maximum: MOST_CLOCK_MS })),
 };
 
 /** What the name of a member does not tell. */

@@ -16,6 +16,7 @@ import {
   orNull,
   record,
   refusal,
+  said,
   text,
   time,
 } from '../contract/words.ts';
@@ -86,7 +87,7 @@ const device = {
   metadata: maybe(deviceMetadata),
   sentAt: note(maybe(time), 'its time as it sends'),
   clockAheadMs: note(
-    maybe(number),
+    said.clockMs,
     'by how much its clock runs ahead, as last measured; null on a device that never was',
   ),
   clockIsGuessed: note(maybe(flag), 'it has not been measured since the app was started'),

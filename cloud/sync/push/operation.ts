@@ -10,7 +10,7 @@ import { digest } from '../../core/signing.ts';
 import type { Row, TableName } from '../../core/tables.ts';
 import { type Actor, can } from '../../members/access.ts';
 import type { Need } from '../../members/rights.ts';
-import { readPayload } from './calls.ts';
+import { readMade, readPayload } from './calls.ts';
 
 export interface Operation {
   id: string;
@@ -78,7 +78,7 @@ export interface EntityHandler {
   apply(authored: AuthoredOperation): JsonRecord | undefined;
 }
 
-function readOperation(sent: JsonRecord): Omit<Operation, 'found' | 'clockAheadMs'> {
+function readOperation(sent: JsonRecord, made: JsonRecord): Omit<Operation, 'found' | 'clockAheadMs'> {
   const id = firstText(sent.id);
   if (!id) throw invalid('operations', 'Every operation needs an id.');
   const entityType = firstText(sent.entity_type) ?? '';
@@ -88,10 +88,10 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'found' | 'clockAheadM
     entityId: firstText(sent.entity_id) ?? '',
     kind: firstText(sent.operation) ?? 'update',
     payload: readPayload[entityType]?.(sent.payload) ?? {},
-    madeAt: firstText(sent.client_timestamp, sent.queued_at),
-    queuedAt: firstText(sent.queued_at),
-    madeAfter: firstText(sent.made_after),
-    retryCount: firstNumber(sent.retry_count) ?? 0,
+    madeAt: firstText(made.client_timestamp, made.queued_at),
+    queuedAt: firstText(made.queued_at),
+    madeAfter: firstText(made.made_after),
+    retryCount: firstNumber(made.retry_count) ?? 0,
     authorToken: sent.outbox_author_token,
     queuedBy: firstText(sent.queued_by_user_id),
   };
@@ -99,11 +99,15 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'found' | 'clockAheadM
 
 /** `clockAheadMs` is the error of the device's clock as it sends. It may have been set since a change was made. */
 export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[] {
-  return sent.map((each) => ({
-    ...readOperation(each),
-    clockAheadMs: errorThen(firstNumber(each.clock_ahead_ms), clockAheadMs, firstNumber(each.clock_set_ms) ?? 0),
-    found: new Map(),
-  }));
+  return sent.map((each) => {
+    const made = readMade(each);
+    const [aheadMs, setMs] = [firstNumber(made.clock_ahead_ms), firstNumber(made.clock_set_ms)];
+    return {
+      ...readOperation(each, made),
+      clockAheadMs: errorThen(aheadMs, clockAheadMs, setMs ?? 0),
+      found: new Map(),
+    };
+  });
 }
 
 /** What was answered is kept under this. */

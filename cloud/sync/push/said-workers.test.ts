@@ -360,7 +360,7 @@ test.each([
   },
 );
 
-test.each<[string, boolean, ((id: string) => Promise<unknown>)?]>([
+test.each<[string, boolean, ((id: string, proof: string) => Promise<unknown>)?]>([
   ['he signs in there the next morning', true],
   ['he works on a phone of his own', false],
   [
@@ -388,13 +388,23 @@ test.each<[string, boolean, ((id: string) => Promise<unknown>)?]>([
     false,
     () => cashier.push(sale('sold', 1), ofSale('sold', -1, { adjustment_id: 'counted' })),
   ],
+  [
+    'goods of his own sale have come again under its id, with a copy of his proof',
+    false,
+    async (id, outbox_author_token) => {
+      const goods = ofSale('his', -1);
+      await manager.push(sale('his'), goods);
+      await cashier.push({ ...goods, id, outbox_author_token });
+    },
+  ],
 ])("a count that the manager made on a cashier's till waits there, and %s", async (_, isBack, meanwhile) => {
-  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
   await pass(1);
   const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
   const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
   const count = { ...movement(0, { adjustment_id: 'counted', reference_type: 'count', metadata }), ...made };
-  await meanwhile?.(count.id);
+  await meanwhile?.(count.id, outbox_author_token);
   for (const hours of [1, 18, 24, 24, 24]) {
     await pass(hours);
     expect(await outcomes(cashier, count)).toEqual([isBack && hours === 24 ? 'taken' : 'waits']);

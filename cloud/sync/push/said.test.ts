@@ -1,9 +1,11 @@
 // What no till says: of a row that holds it, the rest counts.
 
 import { beforeEach, expect, test } from 'vitest';
+import { DAY_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { LATER, ledgerRow, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
+import { readOperations } from './operation.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
 const AT = '2026-01-05T09:00:00.000Z';
@@ -177,4 +179,13 @@ test('a sale at a till is none of the marketplace, whose goods tills hand out wi
   await cashier.push(sale('here', 1, { metadata: { source: { ...source, ...here } } }));
   expect((await metadataOf('online')).source).toEqual(source);
   expect((await metadataOf('here')).source).toEqual({ ...source, ...here });
+});
+
+test('a clock that is wrong by more years than a date has counts as right, and one of 1970 as it is', () => {
+  const [endless, of1970] = readOperations([
+    { id: 'endless', clock_ahead_ms: -9e15, clock_set_ms: 1.7e308, queued_at: '+275760-01-01T00:00:00.000Z' },
+    { id: 'of1970', clock_ahead_ms: -57 * 365 * DAY_MS },
+  ]);
+  expect(endless).toMatchObject({ clockAheadMs: 0, queuedAt: null });
+  expect(of1970).toMatchObject({ clockAheadMs: -57 * 365 * DAY_MS });
 });

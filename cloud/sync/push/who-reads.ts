@@ -285,13 +285,11 @@ export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered
   const [hash, deviceKey = ''] = about.split(' ');
   const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, deviceKey)];
   const author = membershipOf(cloud, store.id, by);
-  const leaders = leadersOf(cloud, store.id);
-  const readers = new Map([...leaders, ...(author ? [author] : [])].map((each) => [each.id, each]));
-  // Anybody could have sent something else under its id.
-  const mayHaveSaved = [by, ...leaders.map(({ user_id }) => user_id)];
+  const readers = new Map([...leadersOf(cloud, store.id), ...(author ? [author] : [])].map((each) => [each.id, each]));
   for (const { record_id, at, words } of news) {
     const saved = cloud.db.get('saved_answers', answerId({ id: record_id.slice(waitingId(store.id, by, '').length) }));
-    if (saved?.request_hash === hash || mayHaveSaved.includes(saved?.record_id?.split(':')[0] ?? '')) continue;
+    // Anybody could have sent something else under its id, also as its author's. Only that one rewords it.
+    if (saved && (saved.request_hash === hash || saved.sent_by === by)) continue;
     save(cloud, 'told_of_orders', toldOfWaiting(record_id));
     const deed = {
       store_id: store.id,
