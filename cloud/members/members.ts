@@ -46,11 +46,14 @@ type Sent = 'inventory' | 'transactions';
 /** Devices choose the ids of records, so those of two kinds may have the same. */
 const isOfKindSql = (kind: Sent): string => `instr(record_id, ':${kind}:') = instr(record_id, ':')`;
 
-/** The same in SQL, behind whoever the row says it was `by`. What others have changed of it later is theirs alone. */
+/** Whose session has brought a record. What others have changed of it later is theirs alone. */
+export const sentBySql = (kind: Sent, rowId: string): string =>
+  `(SELECT sent.sent_by FROM saved_answers sent WHERE sent.row_id = ${rowId} AND ${isOfKindSql(kind)} ORDER BY sent.rowid LIMIT 1)`;
+
+/** `senderText` in SQL, behind whoever the row says it was `by`. */
 export const senderSql = (kind: Sent, rowId: string, by: string): string =>
-  `coalesce((SELECT iif(sent.sent_by <> ${by}, ', says ' || ${personNameSql('sender')}, '')
-     FROM saved_answers sent JOIN users sender ON sender.id = sent.sent_by
-     WHERE sent.row_id = ${rowId} AND ${isOfKindSql(kind)} ORDER BY sent.rowid LIMIT 1), '')`;
+  `coalesce((SELECT iif(sender.id <> ${by}, ', says ' || ${personNameSql('sender')}, '')
+     FROM users sender WHERE sender.id = ${sentBySql(kind, rowId)}), '')`;
 
 /** Call where a record goes on under another id: it is still its sender's. */
 export const keepSenders = ({ db }: Cloud, kind: Sent, before: string, after: string): void =>

@@ -6,6 +6,7 @@ import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { sentBySql } from '../members/members.ts';
 import { TOLERANCE } from '../sales/lines.ts';
 import { beginOf, elsewhereAtCounts, type Leg, lookedAt, type Missing } from './elsewhere.ts';
 
@@ -50,6 +51,8 @@ interface Movement {
   reference_type: string | null;
   reference_id: string | null;
   adjusted_by: string | null;
+  /** Of a count. */
+  sent_by: string | null;
   created_at: string;
   heard: number;
   open_since: string | null;
@@ -63,6 +66,7 @@ const MOVED = `SELECT DISTINCT m.product_id FROM inventory_adjustments m JOIN js
   WHERE m.created_at > @since AND m.quantity_change < 0 AND (${IS_SENT} OR ${IS_SET_ASIDE})`;
 
 const ROWS = `SELECT m.id, m.product_id, m.store_id, m.quantity_change, m.quantity_after, m.reference_type, m.reference_id, m.adjusted_by, m.created_at,
+    iif(m.reference_type = 'count', ${sentBySql('inventory', 'm.id')}, NULL) AS sent_by,
     m.rowid AS heard, untyped.since AS open_since, ${IS_SET_ASIDE} AS is_set_aside, ${isFor('m', 'Isolated from floor')} AS is_isolated,
     coalesce(m.location_id, (SELECT id FROM inventory_locations WHERE store_id = m.store_id AND location_type = 'floor'), m.id) AS place
   FROM inventory_adjustments m LEFT JOIN untyped_counts untyped ON untyped.movement_id = m.id`;
@@ -381,9 +385,11 @@ export function missingOnTheMove(
     const counts = movements.filter(({ reference_type }) => reference_type === 'count');
     const sent = legsOf(all).filter(({ source, place }) => !onTour.has(source) && !onTour.has(place ?? ''));
     const senders = new Set(sent.map(({ sender }) => sender));
-    const isByAnother = ({ adjusted_by }: Movement) => !senders.has(adjusted_by);
+    // Who has counted is the word of a device: whoever has sent that must be such a person, too.
+    const countersOf = ({ adjusted_by, sent_by }: Movement) => [adjusted_by, sent_by ?? adjusted_by];
+    const isByAnother = (count: Movement) => !countersOf(count).some((id) => senders.has(id));
     // Two friends could count for each other what neither has.
-    const isByLeader = ({ adjusted_by }: Movement) => leaders.includes(adjusted_by ?? '');
+    const isByLeader = (count: Movement) => countersOf(count).every((id) => leaders.includes(id ?? ''));
     const [byOthers, byLeaders] = [counts.filter(isByAnother), counts.filter(isByLeader)];
     const legs = asOneTrip(
       sent,

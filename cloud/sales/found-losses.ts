@@ -14,6 +14,7 @@ import {
   memberOfBusiness,
   othersInCharge,
   readAboutOf,
+  sentBySql,
   uploadsOf,
 } from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
@@ -59,8 +60,11 @@ function noteLatePut(cloud: Cloud, { id, store_id, created_at }: JsonRecord, use
   gather(cloud, news, EXPLAINED_WITHIN_MS);
 }
 
-const FOUND_SINCE = `SELECT total(quantity_change) FROM inventory_adjustments
-  WHERE product_id = ? AND store_id = ? AND coalesce(location_id, ?) = ? AND reference_type = 'count' AND created_at >= ?`;
+/** By others than whoever has put something there: they could type for a moment that it is. The last figure stands beside the newest. */
+const FOUND_SINCE = `SELECT total(quantity_change) AS found, quantity_after AS counted, max(created_at)
+  FROM inventory_adjustments m WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place
+    AND reference_type = 'count' AND created_at >= @since
+    AND @by NOT IN (coalesce(adjusted_by, ''), coalesce(${sentBySql('inventory', 'm.id')}, ''))`;
 
 /** In cedis. What costs more, people count with care. */
 const CHEAP_CENTS = 100_00;
@@ -75,25 +79,27 @@ function missingAnyway(put: number, counted: number, { cost_cents, price_cents }
 }
 
 /** How many of what somebody has put at one place no count has found there. */
-export function notFoundOf(cloud: Cloud, puts: Movement[]): number {
+export function notFoundOf(cloud: Cloud, puts: Movement[], by: string | null): number {
   const [first] = puts;
   if (!first) return 0;
   const { product_id, store_id, created_at } = first;
   const floor = floorId(String(store_id));
-  const location_id = first.location_id ?? floor;
-  const found = cloud.db.number(FOUND_SINCE, product_id, store_id, floor, location_id, created_at);
+  const { found = 0, counted = 0 } =
+    cloud.db.first<{ found: number; counted: number | null }>(FOUND_SINCE, {
+      ...{ product: product_id, store: store_id, floor, place: first.location_id ?? floor },
+      ...{ since: created_at, by: by ?? '-' },
+    }) ?? {};
   const put = sumBy(puts, ({ quantity_change }) => quantity_change);
   const missed = Math.min(put, 0 - found);
   const product = cloud.db.get('products', product_id);
-  const counted = cloud.db.find('stock_counts', { location_id, product_id })?.quantity ?? 0;
-  return product && missed > missingAnyway(put, counted, product) ? missed : 0;
+  return product && missed > missingAnyway(put, counted ?? 0, product) ? missed : 0;
 }
 
 export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): void {
   const puts = news.flatMap(({ record_id }) => cloud.db.get('inventory_adjustments', record_id) ?? []);
   for (const same of Map.groupBy(puts, placeOf).values()) {
     const [{ product_id, created_at: at }] = same as [Movement];
-    const [missed, name] = [notFoundOf(cloud, same), cloud.db.get('products', product_id)?.name];
+    const [missed, name] = [notFoundOf(cloud, same, by), cloud.db.get('products', product_id)?.name];
     if (!(missed > 0 && name)) continue;
     const line = `${quantityText(missed)} × ${name}, which a count has not found where they are said to have been`;
     askAbout(cloud, store.id, by, { at, line });
@@ -296,12 +302,13 @@ export function notePutBackMeanwhile(
         inAll,
         sumBy(own, ({ quantity_change }) => quantity_change),
       );
-      if (amount <= TOLERANCE || user_id === row.adjusted_by) continue;
+      // Their own till has brought it, or a colleague's, and not that of whoever counts.
+      const sent_by = joinSenders(...own.map(({ id }) => uploadsOf(cloud, 'inventory', id)[0]?.sent_by));
+      const isOwn = user_id === row.adjusted_by && (sent_by ?? user_id) === user_id;
+      if (amount <= TOLERANCE || isOwn) continue;
       const record_id = explainedId(row, user_id);
       const known = cloud.db.get('gathered_news', `explained_losses:${record_id}`);
       if ((known?.amount ?? 0) >= amount) continue;
-      // Their own till has brought it, or a colleague's, and not that of whoever counts.
-      const sent_by = joinSenders(...own.map(({ id }) => uploadsOf(cloud, 'inventory', id)[0]?.sent_by));
       const news = { kind: 'explained_losses', record_id, store_id: String(row.store_id), user_id, amount, sent_by };
       gather(cloud, { ...news, about: firstText(row.adjusted_by), at: String(row.created_at) });
     }

@@ -404,3 +404,32 @@ test('what came back while somebody counted without a network is read about, tho
   await manager.push();
   expect(await readBy(manager, 'explained_losses')).toEqual([expect.stringMatching(/Yaw[^:]*: 50 ×/)]);
 });
+
+test('goods that came back on record while the manager counted are asked for, though their taker says that it was the manager', async () => {
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const taker = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  const asManager = (quantity: number) => ({ ...ofSale('order', quantity), queued_by_user_id: manager.userId });
+  expect(await areTaken(taker, sale('order', 50, { ...AT_DOOR, ...AKUA }), asManager(-50))).toEqual([true, true]);
+  await pass(20);
+  expect(await areTaken(taker, asManager(50))).toEqual([true]);
+  await cloud.advanceClock(10 * MINUTE_MS);
+  await manager.push(movement(0, { reference_type: 'count', metadata: { open_ms: 20 * MINUTE_MS } }));
+  for (let day = 0; day < 5; day++) {
+    await pass(24);
+    await manager.push();
+  }
+  const owner = await cloud.signIn('abena');
+  expect(await readBy(owner, 'explained_losses')).toEqual([expect.stringMatching(/50 × [^\n]+, says Yaw Darko/)]);
+});
+
+test('goods that somebody has entered late are asked for, though they have counted them for a moment', async () => {
+  const keeper = await signInKeeper();
+  await count(0);
+  await pass(10);
+  await keeper.push(movement(50, { adjustment_type: 'restock', timestamp: ago(10.5) }));
+  await pass(71);
+  await count(50, await cloud.signIn('esi'));
+  await pass(2);
+  await manager.push();
+  expect(await readBy(manager, 'taken_for_orders')).toEqual([expect.stringMatching(/Esi Quaye.*50 × Perfumed/s)]);
+});

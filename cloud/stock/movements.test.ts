@@ -842,6 +842,17 @@ describe('in a van for three months', () => {
       true,
     ],
     ['a storekeeper has counted', async () => count(await cloud.signIn('esi'), RICE, 50), true],
+    [
+      "the manager has counted, as their driver's phone says",
+      async () => {
+        const his = await cloud.signIn('kwabena', 'adum', rep.deviceId);
+        const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
+        const line = { location_id: vanId, reference_type: 'count', metadata: { open_ms: 1000 } };
+        const driver = await cloud.signIn('yaw', 'adum', rep.deviceId);
+        expect(await areTaken(driver, { ...movement(0, line), outbox_author_token })).toEqual([true]);
+      },
+      true,
+    ],
     ['nobody has counted, but others beside them', () => count(manager, demoProductId('NP-158'), 0), true],
     ['were out of it on the very day', () => send(vanId, floorId(manager.storeId)), true],
   ])('goods that %s are read about, or not', async (_, meanwhile, isTold) => {

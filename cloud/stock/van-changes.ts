@@ -8,7 +8,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName, leadersOf } from '../members/members.ts';
+import { displayName, leadersOf, sentBySql } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
@@ -31,8 +31,10 @@ const unforeseenMs = (): number => Math.random() * 7 * DAY_MS;
 
 /** What came while a line stood on the sheet that nobody has typed may not have been there when they looked. */
 const COUNTED = `SELECT 1 FROM inventory_adjustments m LEFT JOIN untyped_counts untyped ON untyped.movement_id = m.id
-  WHERE m.product_id = ? AND m.store_id = ? AND m.location_id = ? AND m.created_at >= ? AND m.reference_type = 'count'
-    AND m.adjusted_by IN (SELECT value FROM json_each(?)) AND NOT EXISTS (SELECT 1 FROM inventory_adjustments came
+  WHERE m.product_id = @product AND m.store_id = @store AND m.location_id = @van AND m.created_at >= @since AND m.reference_type = 'count'
+    AND m.adjusted_by IN (SELECT value FROM json_each(@leaders))
+    AND coalesce(${sentBySql('inventory', 'm.id')}, m.adjusted_by) IN (SELECT value FROM json_each(@leaders))
+    AND NOT EXISTS (SELECT 1 FROM inventory_adjustments came
       WHERE came.product_id = m.product_id AND came.store_id = m.store_id AND came.location_id = m.location_id
         AND came.quantity_change > 0 AND came.created_at > untyped.since AND came.created_at <= m.created_at) LIMIT 1`;
 
@@ -42,14 +44,15 @@ export function tellOfUncountedVans(cloud: Cloud, { store, about, news }: Gather
   if (!van || van.deleted_at) return;
   const since = toIso(cloud.now() - COUNTED_WITHIN_MS);
   const driver = van.assigned_user_id;
-  // Two friends could count for each other what neither has.
+  // Two friends could count for each other what neither has, and a device may say that a leader has.
   const leaders = JSON.stringify(leadersOf(cloud, store.id).map(({ user_id }) => user_id));
   const goods = news.flatMap(({ amount, words, ...loaded }) => {
     const product = cloud.db.get('products', loaded.record_id.split(':')[1]);
     if (!product || product.deleted_at) return [];
     const held = cloud.db.find('inventory_balances', { product_id: product.id, location_id: van.id });
     const quantity = held?.quantity_base ?? 0;
-    const isTold = quantity > 0 && !cloud.db.first(COUNTED, product.id, store.id, van.id, since, leaders);
+    const isTold =
+      quantity > 0 && !cloud.db.first(COUNTED, { product: product.id, store: store.id, van: van.id, since, leaders });
     gather(cloud, loaded, (isTold ? COUNTED_WITHIN_MS : 0) + unforeseenMs());
     const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
     return isTold ? [`${quantityText(quantity)} × ${product.name}, worth ${price}`] : [];

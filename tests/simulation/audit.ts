@@ -107,7 +107,7 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
     if (isUnexplained(cloud, taken))
       problems.push(`${taken.user_id} took goods for ${taken.sale_id}, and nothing explains it`);
   for (const { record_id, user_id } of cloud.db.where('gathered_news', { kind: 'late_puts' }))
-    if (notFoundOf(cloud, cloud.db.where('inventory_adjustments', { id: record_id })) > 0)
+    if (notFoundOf(cloud, cloud.db.where('inventory_adjustments', { id: record_id }), user_id) > 0)
       problems.push(`${user_id} is asked for goods of ${record_id}, which a count has not found`);
   const settled = cloud.db.column<string>('SELECT id FROM sale_tenders WHERE void_due_at IS NULL');
   for (const { id, cents } of unpaidGoods(cloud, settled))
