@@ -234,8 +234,9 @@ function book(cloud: Cloud, charge: Charge): void {
     return;
   }
   const known = cloud.db.get('transactions', id);
-  if (known && known.store_id !== store_id) {
-    // Whoever asked for the money knew the id of its sale, and has given it to an order of another outlet.
+  const makesSale = asRecords(asRecord(charge.checkout).cartItems).length > 0;
+  if (known && (makesSale || known.store_id !== store_id)) {
+    // Whoever could read the id of its sale has given that to another one meanwhile.
     book(cloud, save(cloud, 'charges', { id: charge.id, sale_id: newSyncUuid() }));
     return;
   }

@@ -32,6 +32,7 @@ import {
   LATER,
   ledgerRow,
   operation,
+  RICE,
   returnOf,
   sale,
   saleOnAccount,
@@ -167,6 +168,21 @@ test('a card payment pays for one sale, also where a sale of another outlet has 
   expect(await outcomes(elsewhere, sale(payment_ref, 1, { store_id: elsewhere.storeId }))).toEqual(['taken']);
   await cashier.push(byCard('second'));
   expect([inDrawer('first'), inDrawer('second')]).toEqual([0, 3200]);
+});
+
+test('a card payment pays for the sale that it was asked for, whoever names it first, and whoever sends that sale', async () => {
+  await manager.push(ledgerRow('payment', -6000));
+  const line = { product_id: RICE, quantity: 5, unit_price_cents: 3200, subtotal_cents: 16_000 };
+  const metadata = { store_id: cashier.storeId, total_cents: 16_000, cartItems: [line], ...AKUA };
+  const asked = { method: 'card', amount_cents: 10_000, email: 'akua@example.com', metadata };
+  const payment_ref = (await cashier.succeed('POST', '/payments/initiate', asked)).payment.reference;
+  await cloud.call('POST', `/payments/checkout/${payment_ref}/pay`);
+  const { outbox_author_token } = await cashier.snapshot();
+  await rep.push(sale('his', 3, { payment_method: 'card', payment_ref }));
+  const hers = sale('hers', 5, { ...AKUA, payment_method: 'card', payment_ref, metadata: { creditApplied: 6000 } });
+  const next = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  await next.push({ ...hers, outbox_author_token });
+  expect([inDrawer('hers'), inDrawer('his')]).toEqual([0, 9600]);
 });
 
 test('after the largest sale that there is, its customer can go on buying', async () => {

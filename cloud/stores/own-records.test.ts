@@ -119,7 +119,7 @@ test.each([true, false])(
   },
 );
 
-test('a payment that another business has asked for pays no order here, though that has the id of its sale', async () => {
+test('a card payment makes the sale that it was asked for, and pays no order that was given its id, at whichever business', async () => {
   const items = [{ product_name: 'Rice', quantity: 5, unit_price_cents: 3200, subtotal_cents: 16_000 }];
   const payByCard = async (store_id: string) => {
     const metadata = { store_id, total_cents: 16_000, cartItems: items };
@@ -131,7 +131,7 @@ test('a payment that another business has asked for pays no order here, though t
     return [(await cloud.row('sales', reference)).buyer_payment_status, (await cloud.row('sales', sale_id)).store_id];
   };
   expect(await payByCard(store_id)).toEqual(['unpaid', store_id]);
-  expect(await payByCard(rep.storeId)).toEqual(['paid', rep.storeId]);
+  expect(await payByCard(rep.storeId)).toEqual(['unpaid', rep.storeId]);
 });
 
 test('a till that sends its sales from the pages of another business has heard of the prices here', async () => {

@@ -5,13 +5,14 @@ import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { rungUpBy } from '#lib/trade/people/rung-up-by.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
 import { omit, requireNumber } from '../../core/input.ts';
 import { recordIn } from '../../core/known-rows.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { restoreCharge } from '../../payments/charge-proof.ts';
-import { holdFundsAgain, paysAccount } from '../../payments/charges.ts';
+import { type Charge, holdFundsAgain, paysAccount } from '../../payments/charges.ts';
 import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { TENDER_KEYS } from '../../sales/details.ts';
 import { withFittingRefund } from '../../sales/fitting-refund.ts';
@@ -33,20 +34,30 @@ export function withOwnCustomer({ cloud, actor }: AuthoredOperation, sent: JsonR
   return creditApplied && !mayHaveAccount(cloud, firstText(own.customer_id)) ? { ...own, metadata } : own;
 }
 
+/** Where store credit pays a part, its till records the sale, and only then. Others can read by then what has paid it. */
+function wasAskedFor(cloud: Cloud, { user_id, checkout }: Charge, sale: Row<'transactions'>, ringer: unknown): boolean {
+  const { total_cents, customer_id } = asRecord(checkout);
+  // A cloud that was set back has the charge from its sale.
+  if (total_cents === undefined) return true;
+  const [payer, buyer] = [customer_id, sale.customer_id].map((id) => survivorId(cloud, 'customers', firstText(id)));
+  return ringer === user_id && total_cents === sale.total_cents && payer === buyer;
+}
+
 /**
  * The cloud starts each card and wallet charge itself, so it has seen what they brought. Where store credit pays a part,
  * the till records the sale and names the charge, which pays for no other.
  */
-function chargedCents({ cloud, actor }: AuthoredOperation, id: string, sent: Row<'transactions'>): number {
+function chargedCents(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): number {
+  const { cloud, actor } = authored;
   const paid = { store_id: actor.store.id, status: 'success' };
   const payment_ref = firstText(sent.payment_ref);
-  const ofOther = payment_ref ? cloud.db.where('transactions', { payment_ref }).some((other) => other.id !== id) : true;
-  const named = { ...paid, id: payment_ref, sale_id: null };
-  const charges = [
-    ...cloud.db.where('charges', { ...paid, sale_id: id }),
-    ...(ofOther ? [] : cloud.db.where('charges', named).filter((charge) => !paysAccount(charge))),
-  ];
-  return sumBy(charges, ({ amount_cents }) => amount_cents);
+  const others = payment_ref ? cloud.db.where('transactions', { payment_ref, store_id: actor.store.id }) : [];
+  const isOwn = (charge: Charge) =>
+    !paysAccount(charge) &&
+    wasAskedFor(cloud, charge, sent, workerOf(authored, rungUpBy(sent))) &&
+    !others.some((other) => other.id !== id && wasAskedFor(cloud, charge, other, rungUpBy(other)));
+  const named = payment_ref ? cloud.db.where('charges', { ...paid, id: payment_ref, sale_id: null }).filter(isOwn) : [];
+  return sumBy([...cloud.db.where('charges', { ...paid, sale_id: id }), ...named], ({ amount_cents }) => amount_cents);
 }
 
 function isPaidUnseen(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
