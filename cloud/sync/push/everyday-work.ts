@@ -2,6 +2,7 @@
 // in their name they read: whoever sees what waits there can write more of it.
 
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
+import { CARD_PAYMENT_NOTES } from '#lib/trade/money/ledger-notes.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
@@ -55,6 +56,8 @@ const isNoteOfPayment = (cloud: Cloud, id: string, sent: JsonRecord): boolean =>
 function isCashPayment(cloud: Cloud, id: string): boolean {
   const entry = cloud.db.get('credit_transactions', id);
   if (entry?.type !== 'payment' || isOnVisit(cloud, entry)) return false;
+  // Of an earlier till's only its order tells whether a card has paid it, which somebody may say later.
+  if (entry.tender === null && entry.notes === CARD_PAYMENT_NOTES) return false;
   return IN_CASH.includes(entry.tender ?? 'cash') && (entry.cause === null || isBeyondSale(entry));
 }
 

@@ -76,6 +76,11 @@ test.each([
     (created_at: string) => ledgerRow('payment', -3200, { created_at, tender: 'card', transaction_id: 'paid' }),
     1,
   ],
+  [
+    'been paid by card, as earlier tills say it',
+    (created_at: string) => ledgerRow('payment', -3200, { created_at, notes: 'Paid by card' }),
+    1,
+  ],
   ['been paid at the door', () => sale('order', 1, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }), 1],
   [
     'been paid at the door, of which no payment tells',
