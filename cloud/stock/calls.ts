@@ -96,7 +96,10 @@ export const stockCalls = {
       metadata: maybe({
         counted_quantity: maybe(number),
         counted_at: note(maybe(time), "by the cloud's clock, or by the device's where `sent_at` stands beside it"),
-        open_ms: note(maybe(integer), 'of a line that was left at the record: how long it had stood on the sheet'),
+        open_ms: note(
+          maybe(integer),
+          'of a line that was left at the record: how old what it showed at first had become',
+        ),
         count_id: note(maybe(text), 'the same for all that was counted together'),
       }),
       sent_at: note(maybe(time), "by the device's clock"),

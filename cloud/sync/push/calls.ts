@@ -79,7 +79,7 @@ const allocation = leftAlone({
 const movementDetails = record('MovementDetails', {
   counted_quantity: note(said.quantity, 'of a count: what lay there'),
   counted_at: note(said.time, 'and when'),
-  open_ms: note(maybe(integer), 'of a line that was left at the record: how long it had stood on the sheet'),
+  open_ms: note(maybe(integer), 'of a line that was left at the record: how old what it showed at first had become'),
   originalTransactionId: note(said.text, 'of returned goods: their sale'),
   ...leftAlone({
     compensatedReturnId: note(said.text, 'the return was refused, and is undone'),

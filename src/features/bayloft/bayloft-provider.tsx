@@ -58,7 +58,7 @@ function useBayloftValue() {
     postedBy: string,
     countedBy = '',
     counted?: CountDraft['counted'],
-    times?: Pick<CountDraft, 'countedAt' | 'shownAt'>,
+    times?: Pick<CountDraft, 'countedAt' | 'heardAt'>,
   ) {
     if (!countDraft) return { ok: false, reason: 'Start a count first.' } as const;
     const posted = new Set(countDraft.posted);

@@ -1,9 +1,9 @@
 // A shelf count as it is being typed: its lines, how far each is off, and what stops the posting.
 import { randomBase36 } from '#lib/ids.ts';
 import { isWholeInPacks, roundQuantity } from '#lib/quantity.ts';
-import { nowMs } from '#lib/time.ts';
+import { nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
-import { type ClockThen, momentNow, timeOf } from '#services/cloud/clock.ts';
+import { type ClockThen, lastCloudTime, likelyClockAheadMs, momentNow, timeOf } from '#services/cloud/clock.ts';
 import type { MovedSince } from '#services/inventory/since-count.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
 import type { CountDraft } from './live-types.ts';
@@ -35,6 +35,8 @@ export interface CountLine extends Pick<ClockThen, 'clock_set_ms'> {
   countedAt?: string | null;
   /** Since when it shows the record. Missing in one of an earlier version. */
   shownAt?: string;
+  /** How old that record may have been by then. */
+  heardAt?: string;
   /** The packs with a field in the line, which stay while somebody types. */
   uomIds?: readonly string[];
 }
@@ -47,14 +49,18 @@ export const emptyCountLine = (key: string): CountLine => ({ key, productId: '',
 
 export const countProductOf = (line: CountLine, products = MOCK_PRODUCTS) => byId(products, line.productId);
 
+/** By this clock. What has moved since then on other devices, the record may not show yet. */
+const heardUntil = (): string =>
+  toIso(Math.min(nowMs(), (parseTimeMs(lastCloudTime()) ?? Infinity) + (likelyClockAheadMs() ?? 0)));
+
 /** The line starts at the system's balance, so the counter corrects only what differs. */
 export function applyCountProduct(line: CountLine, product: BayloftProduct | undefined, systemQty: number) {
   const qtyByUom = product ? qtyByUomFromBase(product, systemQty) : {};
   const uomIds = product && countUoms(product, qtyByUom).map(({ id }) => id);
   const productId = product?.id ?? '';
   const isShown = line.countedAt === null && line.productId === productId;
-  const { at: shownAt, clock_set_ms } = isShown ? { ...line, at: line.shownAt } : momentNow();
-  return { ...line, countedAt: null, shownAt, clock_set_ms, productId, qtyByUom, uomIds };
+  const { at: shownAt, ...then } = isShown ? { ...line, at: line.shownAt } : { ...momentNow(), heardAt: heardUntil() };
+  return { ...line, ...then, countedAt: null, shownAt, productId, qtyByUom, uomIds };
 }
 
 export function lineUoms(product: BayloftProduct, { uomIds, qtyByUom }: CountLine): BayloftUnit[] {
@@ -118,12 +124,18 @@ export const countedMapFromLines = (lines: Lines, products = MOCK_PRODUCTS): Rec
     }),
   );
 
-/** When each was typed, or since when it has shown the record, as posting takes it. */
-export function countTimesFromLines(lines: Lines): Required<Pick<CountDraft, 'countedAt' | 'shownAt'>> {
-  const times: ReturnType<typeof countTimesFromLines> = { countedAt: {}, shownAt: {} };
-  for (const { productId, countedAt, shownAt, clock_set_ms } of lines) {
+interface CountTimes extends Required<Pick<CountDraft, 'countedAt' | 'heardAt'>> {
+  shownAt: Record<string, string>;
+}
+
+/** When each was typed, or since when it has shown the record, and how old that was. */
+export function countTimesFromLines(lines: Lines): CountTimes {
+  const times: CountTimes = { countedAt: {}, shownAt: {}, heardAt: {} };
+  for (const { productId, countedAt, shownAt, heardAt = shownAt, clock_set_ms } of lines) {
     if (countedAt !== undefined) times.countedAt[productId] = countedAt && timeOf({ at: countedAt, clock_set_ms });
-    if (countedAt === null && shownAt) times.shownAt[productId] = timeOf({ at: shownAt, clock_set_ms });
+    if (countedAt !== null || !shownAt || !heardAt) continue;
+    times.shownAt[productId] = timeOf({ at: shownAt, clock_set_ms });
+    times.heardAt[productId] = timeOf({ at: heardAt, clock_set_ms });
   }
   return times;
 }

@@ -6,6 +6,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { correctedAs, reasonsFor } from '#lib/trade/goods/stock-reasons.ts';
 import type { RightPair } from '#lib/trade/people/rights.ts';
+import { keyValueStorage } from '#platform/storage.ts';
 import { readChangeSince, readMovedSince } from '#services/inventory/since-count.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
@@ -414,7 +415,15 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
 });
 
 test.each([
-  ['an hour ago', 60, () => ({ countedAt: { [noodles]: null }, shownAt: { [noodles]: toIso(nowMs() - HOUR_MS) } })],
+  ['an hour ago', 60, () => ({ countedAt: { [noodles]: null }, heardAt: { [noodles]: toIso(nowMs() - HOUR_MS) } })],
+  [
+    'just now, by a record that was an hour old',
+    60,
+    () => {
+      keyValueStorage.setItem('last_cloud_time', toIso(nowMs() - HOUR_MS));
+      return countTimesFromLines([{ ...applyCountProduct(emptyCountLine('1'), undefined, 0), productId: noodles }]);
+    },
+  ],
   [
     'just before this clock was put right',
     0,

@@ -87,8 +87,8 @@ export interface CountDraft {
   counted: Record<string, number>;
   /** When each was typed: now, if it is missing. Null for what was left at the record, which it follows. */
   countedAt?: Record<string, string | null>;
-  /** Since when each of those has shown the record. */
-  shownAt?: Record<string, string>;
+  /** As of when each of those has shown the record at first. */
+  heardAt?: Record<string, string>;
   /** The lines that the cloud has confirmed, as they were typed then. */
   posted?: Set<string>;
 }

@@ -30,7 +30,7 @@ export function countDeniedReason(can: BayloftLiveContext['can'], place: Bayloft
 async function findVariances(
   snapshot: BayloftSnapshot,
   place: BayloftPlace,
-  { counted, countedAt, shownAt }: CountDraft,
+  { counted, countedAt, heardAt }: CountDraft,
   products: readonly BayloftProduct[],
   db?: LocalDb,
 ) {
@@ -46,8 +46,8 @@ async function findVariances(
     // What nobody touched says nothing of the shelf, unless the record cannot be right.
     const isFollowed = typed === null && delta === 0;
     const count = isFollowed ? undefined : { quantity: typed ?? countedBase, at: times[productId] ?? now };
-    const shown = shownAt?.[productId];
-    const openMs = isFollowed && shown ? Date.parse(now) - Date.parse(shown) : undefined;
+    const heard = heardAt?.[productId];
+    const openMs = isFollowed && heard ? Date.parse(now) - Date.parse(heard) : undefined;
     return { productId, delta, count, openMs };
   });
 }
