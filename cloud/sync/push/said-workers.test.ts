@@ -389,6 +389,21 @@ test.each<[string, boolean, ((id: string, proof: string) => Promise<unknown>)?]>
     () => cashier.push(sale('sold', 1), ofSale('sold', -1, { adjustment_id: 'counted' })),
   ],
   [
+    'the cashier has said another figure under its id the day before',
+    false,
+    async (id) => {
+      const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
+      const other = {
+        ...movement(0, { reference_type: 'count', metadata: { counted_quantity: await stock() } }),
+        ...made,
+      };
+      expect(await outcomes(cashier, { ...other, id })).toEqual(['waits']);
+      await pass(25);
+      await cashier.push();
+      for (const reader of [manager, await cloud.signIn('abena')]) await reader.push();
+    },
+  ],
+  [
     'goods of his own sale have come again under its id, with a copy of his proof',
     false,
     async (id, outbox_author_token) => {
@@ -401,7 +416,8 @@ test.each<[string, boolean, ((id: string, proof: string) => Promise<unknown>)?]>
   const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
   const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
   await pass(1);
-  const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
+  const counted_quantity = (await stock()) - 50;
+  const metadata = { counted_quantity, counted_at: ago(0) };
   const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
   const count = { ...movement(0, { adjustment_id: 'counted', reference_type: 'count', metadata }), ...made };
   await meanwhile?.(count.id, outbox_author_token);
@@ -412,7 +428,7 @@ test.each<[string, boolean, ((id: string, proof: string) => Promise<unknown>)?]>
   }
   const told = isBack
     ? []
-    : [expect.stringMatching(/: count of the stock: \d+ × [^\n]+, on [^\n]+, says Akosua[^\n]+$/)];
+    : [expect.stringMatching(`: count of the stock: ${counted_quantity} × [^\\n]+, on [^\\n]+, says Akosua[^\\n]+$`)];
   for (const reader of [manager, await cloud.signIn('abena')])
     expect(await readBy(reader, 'refused_work')).toEqual(told);
 });

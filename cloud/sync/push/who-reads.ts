@@ -259,35 +259,36 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
 /** Most sign in again the next morning. */
 const WAITS_UNTOLD_MS = DAY_MS;
 
-/** Another outlet's rows may have the same ids. */
-const waitingId = (storeId: string, by: string, operationId: string) => [storeId, by, operationId].join(':');
+/** Another outlet's rows may have the same ids, and a colleague may say something else under this one. */
+const waitingId = (authored: AuthoredOperation, by: string): string =>
+  [authored.actor.store.id, by, requestHash(authored), authored.id].join(':');
 
 const toldOfWaiting = (waitingId: string) => ({ id: `waits:${waitingId}` });
 
 /** Call with what waits on a shared till until whoever has made it signs in there with a network. They may never do. */
 export function noteWaiting(authored: AuthoredOperation): void {
-  const { cloud, actor, worker, id, entityType, payload } = authored;
-  const record_id = waitingId(actor.store.id, worker.userId, id);
+  const { cloud, actor, worker, entityType, payload } = authored;
+  const record_id = waitingId(authored, worker.userId);
   if (cloud.db.get('told_of_orders', toldOfWaiting(record_id).id)) return;
   const work = workOf(authored);
   const news = { kind: 'waits_on_till', record_id, store_id: actor.store.id, user_id: worker.userId };
   // Of a sheet with hundreds of lines most were left at the record.
   const isLeftLine = entityType === 'inventory' && !countIn(payload) && Number(payload.quantity_change) === 0;
-  const about = `${requestHash(authored)} ${cloud.deviceKey}`;
-  if (work && !isLeftLine) gather(cloud, { ...news, about, at: work.at, words: work.line }, WAITS_UNTOLD_MS);
+  if (work && !isLeftLine)
+    gather(cloud, { ...news, about: cloud.deviceKey, at: work.at, words: work.line }, WAITS_UNTOLD_MS);
 }
 
 /** Call with what is refused for good: whoever has made it is back there, and sees why. A colleague may only have used its id. */
-export const noteNoLongerWaiting = ({ cloud, actor, id }: AuthoredOperation, user_id: string): void =>
-  remove(cloud, 'gathered_news', { kind: 'waits_on_till', record_id: waitingId(actor.store.id, user_id, id) });
+export const noteNoLongerWaiting = (authored: AuthoredOperation, user_id: string): void =>
+  remove(authored.cloud, 'gathered_news', { kind: 'waits_on_till', record_id: waitingId(authored, user_id) });
 
 export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered): void {
-  const [hash, deviceKey = ''] = about.split(' ');
-  const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, deviceKey)];
+  const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, about)];
   const author = membershipOf(cloud, store.id, by);
   const readers = new Map([...leadersOf(cloud, store.id), ...(author ? [author] : [])].map((each) => [each.id, each]));
   for (const { record_id, at, words } of news) {
-    const saved = cloud.db.get('saved_answers', answerId({ id: record_id.slice(waitingId(store.id, by, '').length) }));
+    const [, , hash, ...id] = record_id.split(':');
+    const saved = cloud.db.get('saved_answers', answerId({ id: id.join(':') }));
     // Anybody could have sent something else under its id, also as its author's. Only that one rewords it.
     if (saved && (saved.request_hash === hash || saved.sent_by === by)) continue;
     save(cloud, 'told_of_orders', toldOfWaiting(record_id));
