@@ -42,7 +42,7 @@ test.each<[string, () => Promise<unknown>, string | null]>([
       await rep.push({ ...row(1), id: 'upload', retry_count: 9 });
       await rep.push({ ...row(16_000), id: 'upload' });
     },
-    'payment of ₵160.00 from Akua Donkor, which is saved as ₵0.01',
+    '₵0.01 in place of ₵160.00',
   ],
   [
     'a payment under the id of its missing goods',

@@ -87,7 +87,7 @@ async function findWronglyPaid(read: Read): Promise<string[]> {
 }
 
 /** Messages that only somebody gives reason for who cheats. */
-const ACCUSING = ['taken_orders', 'lost_money', 'taken_for_orders', 'unpaid_goods', 'other_phone'];
+const ACCUSING = ['taken_orders', 'lost_money', 'taken_for_orders', 'unpaid_goods', 'other_phone', 'made_up'];
 
 /** Ends the tills' pages, and answers everything that is not as it must be. */
 export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<string[]> {

@@ -56,14 +56,7 @@ import * as sales from './sales.ts';
 import { datedAhead, findSentAhead, isAtSameTime, tellOfSentAhead } from './sent-ahead.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import {
-  tellAuthor,
-  tellOfDeliveredInVain,
-  tellOfLateWork,
-  tellOfOtherPayment,
-  tellOfOtherWords,
-  writerOf,
-} from './who-reads.ts';
+import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork, tellOfOtherWords, writerOf } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -328,7 +321,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
   // Its device has only reworded what it sends again, unless somebody else says it for the author.
   const isOwnTry = authored.actor.userId === caller.userId && savedTry(cloud, caller, operation) !== undefined;
-  const ahead = isOwnTry ? undefined : findSentAhead(authored, requestHash(operation));
+  const ahead = findSentAhead(authored, { hash: requestHash(operation), isOwnTry });
   cloud.toldOf.clear();
   cloud.edited = [];
   const senders = joinSenders(writerOf(authored, caller).userId, caller.userId);
@@ -366,8 +359,10 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
   const authored = { ...operation, cloud, actor, worker: actor };
   const isOther = saved.request_hash !== requestHash(operation);
   if (isOther && operation.entityType === 'inventory') tellOfOtherWords(authored, saved.row_id);
-  if (isOther && operation.entityType === 'credit_transactions') tellOfOtherPayment(authored, saved.row_id);
-  if (isTheirs && saved.sent_by === userId) return;
+  const isOwnTry = isTheirs && saved.sent_by === userId;
+  const reworded = isOwnTry && isOther ? findSentAhead(authored, { isOwnTry }) : undefined;
+  if (reworded) tellOfSentAhead(authored, reworded);
+  if (isOwnTry) return;
   if (isTheirs) lookBehindSheet(authored, saved.row_id);
   if (isTheirs && isAtSameTime(authored, saved)) return;
   const ahead = isTheirs ? datedAhead(authored, saved.sent_by) : findSentAhead(authored);

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cloud, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
@@ -219,3 +219,49 @@ test.each([
     expect((await readBy(manager)).join()).toContain(lost);
   },
 );
+
+const hers = () => ({ ...AKUA, cashier_id: cashier.userId, created_at: ago(0), metadata: { ...LATER.metadata } });
+
+test.each<[string, (id: string) => PushedOperation, said: JsonRecord, told: string]>([
+  [
+    'an order that was paid, as one of a pesewa',
+    (id) => sale(id, 5, hers()),
+    { total_cents: 1 },
+    '₵0.01 in place of ₵160.00',
+  ],
+  [
+    'an order to be paid at the door, as one of a pesewa',
+    (id) => sale(id, 5, { ...hers(), ...AT_DOOR }),
+    { total_cents: 1 },
+    '₵0.01 in place of ₵160.00',
+  ],
+  [
+    'a sale at the counter, as one on account',
+    (id) => sale(id, 5, { ...hers(), metadata: {} }),
+    { payment_method: 'on_account', payment_status: 'pending' },
+    '₵160.00, sent before with another way of payment',
+  ],
+  [
+    'a payment, as one of a pesewa',
+    (id) => ledgerRow('payment', -16_000, { id, created_at: ago(0) }),
+    { amount_cents: -1 },
+    '₵0.01 in place of ₵160.00',
+  ],
+  [
+    "a payment, as a friend's",
+    (id) => ledgerRow('payment', -16_000, { id, created_at: ago(0) }),
+    { customer_id: demoCustomerId('kofi') },
+    '(Kofi Asante in place of Akua Donkor)',
+  ],
+])('who sends first what waits on her own till, %s, is read about with both versions', async (_, rowOf, said, told) => {
+  const phone = await cloud.signIn('akosua');
+  for (const [id, as] of Object.entries({ same: {}, taken: said })) {
+    const waits = rowOf(id);
+    await phone.push({ ...reworded(waits, as), id: `${id} ahead` });
+    await pass(0.1);
+    await cashier.push(waits);
+  }
+  const read = (await readBy(manager, 'made_up')).join();
+  expect(read).toContain(told);
+  expect(read.match(/sent before/g)).toHaveLength(1);
+});

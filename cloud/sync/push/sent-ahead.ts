@@ -19,13 +19,14 @@ import { isTableName, type Row } from '../../core/tables.ts';
 import { visitText } from '../../field/visits.ts';
 import { displayName, leadersOf, senderText, uploadsOf } from '../../members/members.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
+import { tellOfMadeUp } from '../../messages/made-up.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
 import { tellOf, withPhone } from '../../messages/send.ts';
 import { orderOf } from '../../messages/taken-orders.ts';
 import { foundIn, orderedLinesOf, quantitiesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from '../../sales/lines.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { cashAtTill } from '../../sales/sale-state.ts';
-import { isForLater, isTakenHome } from '../../sales/transactions.ts';
+import { isForLater, isPaidBy, isTakenHome } from '../../sales/transactions.ts';
 import { floorId } from '../../stock/locations.ts';
 import { stockBefore } from '../../stock/movements.ts';
 import { mayLackRecords } from '../feed.ts';
@@ -43,11 +44,12 @@ interface Ahead {
   sentBy?: string | null;
   what: string;
   cents?: number;
+  /** What the author says that it was, where that is another sum. */
+  saidCents?: number;
   how: string;
 }
 
 const WORDS: Record<string, string> = {
-  customer_id: 'customer',
   payment_method: 'way of payment',
   payment_ref: 'sale',
   type: 'way of payment',
@@ -56,13 +58,30 @@ const WORDS: Record<string, string> = {
 
 type Said = JsonRecord | undefined;
 
-/** A till never rewords these of its own rows. What an earlier build has left out says nothing. */
-function isOther({ cloud }: AuthoredOperation, first: Said, sent: JsonRecord, name: string): boolean {
-  const of = (row: Said) => {
+/** Of a sale or a row of an account, where the first one says another sum. */
+function saidCentsOf(authored: AuthoredOperation, first: Said): number | undefined {
+  const sent = sentRowOf(authored);
+  const [said, saved] = [sent, first].map((row) => firstNumber(row?.total_cents, row?.amount_cents));
+  const isOther = said != null && saved != null && Math.round(said) !== saved;
+  return isOther ? Math.abs(said) : undefined;
+}
+
+const isOtherTotal = ({ total_cents }: JsonRecord, savedCents: number): boolean =>
+  Math.abs(Number(total_cents ?? savedCents) - savedCents) > ROUNDING_CENTS;
+
+/** The first of these that differs. A till never rewords them of its own rows. What an earlier build has left out says nothing. */
+function otherIn({ cloud }: AuthoredOperation, first: Said, sent: JsonRecord, fields: string[]): string | undefined {
+  const of = (row: Said, name: string) => {
     const word = firstText(row?.[name]);
     return name === 'customer_id' ? survivorId(cloud, 'customers', word) : word;
   };
-  return of(first) !== null && of(sent) !== null && of(first) !== of(sent);
+  const other = fields.find((name) => {
+    const [saved, said] = [of(first, name), of(sent, name)];
+    return saved !== null && said !== null && saved !== said;
+  });
+  if (other !== 'customer_id') return other && `another ${WORDS[other]}`;
+  const names = [first, sent].map((row) => cloud.db.get('customers', of(row, other))?.name ?? 'somebody unknown');
+  return `another customer (${names.join(' in place of ')})`;
 }
 
 /** Of a visit on which the row is first said to have been made: its cash is expected from that rep, and not in the drawer. */
@@ -97,9 +116,10 @@ function refundAhead(
 ): Ahead | undefined {
   const isPaid = refundedCents(first, IN_CASH) - refundedCents(sent, IN_CASH) > ROUNDING_CENTS;
   // Store credit is given to the customer of a return.
-  const other = ['customer_id', 'payment_ref'].find((name) => isOther(authored, first, sent, name));
-  if (!isPaid && !other && hasSameGoods(authored, id)) return undefined;
-  const how = isPaid ? 'as paid out in cash' : `with ${other ? `another ${WORDS[other]}` : 'other goods'}`;
+  const other = otherIn(authored, first, sent, ['customer_id', 'payment_ref']);
+  const isOtherSum = isOtherTotal(sent, total_cents);
+  if (!isPaid && !other && !isOtherSum && hasSameGoods(authored, id)) return undefined;
+  const how = isPaid ? 'as paid out in cash' : `with ${other ?? (isOtherSum ? 'another total' : 'other goods')}`;
   return {
     by: null,
     what: `${what} ${saleNumber(authored.cloud, id)}`,
@@ -152,21 +172,25 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     // Whoever may not void it sends the sale as others have left it.
     if (first && isVoided(first) && isVoided(sent) && backOf(sent).at)
       return refundAhead(authored, first, 'void', [{ metadata: backOf(first) }, { metadata: backOf(sent) }]);
-    if (!first || !sale || seller !== actor.userId) return undefined;
+    if (!first || !sale) return undefined;
     const said = orderOf(cloud, sale);
-    // Where it was booked stays, though an order may have been handed on since.
-    const onVisit = visitAhead(authored, sale.visit_id, sent);
-    if (onVisit) return { ...said, ...onVisit };
     const isSold = isTakenHome(cloud, id);
-    const by = firstText(asRecord(first.metadata).cashier_id) ?? (isSold ? first.cashier_id : actor.userId);
-    if (by !== actor.userId) return { ...said, by, how: 'sent as their own sale' };
+    if (seller === actor.userId) {
+      // Where it was booked stays, though an order may have been handed on since.
+      const onVisit = visitAhead(authored, sale.visit_id, sent);
+      if (onVisit) return { ...said, ...onVisit };
+      const by = firstText(asRecord(first.metadata).cashier_id) ?? (isSold ? first.cashier_id : actor.userId);
+      if (by !== actor.userId) return { ...said, by, how: 'sent as their own sale' };
+    }
     if (isSold && isForLater(asRecord(sent.metadata))) return { ...said, by: null, how: 'sent before as taken home' };
     const isChanged = asRecord(first.metadata).bookingChangedAt !== undefined;
     const names = isSold ? ['customer_id', 'payment_method'] : isChanged ? [] : ['customer_id'];
-    const other = names.find((name) => isOther(authored, first, sent, name));
-    if (other) return { ...said, by: null, how: `sent before with another ${WORDS[other]}` };
-    const cash = cashAtTill({ ...first, ...sent }) - cashAtTill(first);
+    const other = otherIn(authored, first, sent, names);
+    if (other) return { ...said, by: null, how: `sent before with ${other}` };
+    const cash = isPaidBy(cloud, first, sent) ? 0 : cashAtTill({ ...first, ...sent }) - cashAtTill(first);
     if (cash > ROUNDING_CENTS) return { ...said, by: null, how: 'sent before with less cash' };
+    if (!isChanged && isOtherTotal(sent, first.total_cents))
+      return { ...said, by: null, how: 'sent before with another total' };
     return isChanged || hasSameGoods(authored, id)
       ? undefined
       : { ...said, by: null, how: 'sent before with other goods' };
@@ -207,10 +231,10 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     // Two may have been paid for one order, each in another way.
     const isTwice = !isOwn && !isSameMoment(authored, payload.created_at, first.created_at);
     const names = isTwice ? ['customer_id'] : ['customer_id', 'type', 'tender'];
-    const other = names.find((name) => isOther(authored, first, payload, name));
-    if (other) return { ...said, by, how: `sent before with another ${WORDS[other]}` };
-    const isLess = isOwn && PAYMENT_ENTRIES.includes(first.type) && Number(payload.amount_cents) < first.amount_cents;
-    return isLess ? { ...said, by, how: 'sent before with less money' } : undefined;
+    const other = otherIn(authored, first, payload, names);
+    if (other) return { ...said, by, how: `sent before with ${other}` };
+    const isOtherSum = isOwn && PAYMENT_ENTRIES.includes(first.type) && saidCentsOf(authored, first) !== undefined;
+    return isOtherSum ? { ...said, by, how: 'sent before with another sum' } : undefined;
   },
 
   agent_visits(authored, id) {
@@ -316,31 +340,46 @@ function editAhead(authored: AuthoredOperation, hash: string): Ahead | undefined
   return sentBefore(authored, by, 'in other words');
 }
 
-/** Call before a row is saved that may have come before, or where its author may not change what stands there. */
-export function findSentAhead(authored: AuthoredOperation, hash = requestHash(authored)): Ahead | undefined {
+/** No till changes these of its own once it has sent them. What somebody has moved or counted is asked about by itself. */
+const KEPT_AS_SENT = ['transactions', 'credit_transactions'];
+
+/**
+ * Call before a row is saved that may have come before, or where its author may not change what stands there. `isOwnTry`: its author
+ * has sent it before under the same upload.
+ */
+export function findSentAhead(
+  authored: AuthoredOperation,
+  { hash = requestHash(authored), isOwnTry = false } = {},
+): Ahead | undefined {
   const { cloud, actor, entityType, kind } = authored;
   const [id, isVoid] = [recordIdIn(authored), isVoided(sentRowOf(authored))];
+  if (!id || (isOwnTry && !KEPT_AS_SENT.includes(entityType))) return undefined;
   if (['sales', 'orders'].includes(entityType)) return packedAhead(authored) ?? editAhead(authored, hash);
-  if (!id) return undefined;
   if (kind !== 'create' && entityType !== 'inventory' && !isVoid) return editAhead(authored, hash);
   const table = entityType === 'inventory' ? 'inventory_adjustments' : entityType;
   const standingId = entityType === 'customers' ? survivorId(cloud, 'customers', id) : id;
   const standing = isTableName(table) ? cloud.db.get(table, standingId) : undefined;
   if (!standing && !wasRemovedUnseen(authored, id)) return undefined;
-  const ahead = TAKEN[entityType]?.(authored, id);
+  const found = TAKEN[entityType]?.(authored, id);
+  const ahead = found && { ...found, saidCents: saidCentsOf(authored, standing) };
   const uploads = uploadsOf(cloud, entityType, id);
-  if (ahead?.by) return { ...ahead, sentBy: uploads[0]?.sent_by ?? ahead.by };
+  if (ahead?.by && !isOwnTry) return { ...ahead, sentBy: uploads[0]?.sent_by ?? ahead.by };
   const isTheirs = ({ record_id }: Row<'saved_answers'>) => record_id?.startsWith(`${actor.userId}:`) === true;
   // Two may void one sale, each by themselves, and somebody else may have made it.
   const first = isVoid ? uploads.findLast(isTheirs) : uploads[0];
   const by = first?.sent_by ?? (isVoid ? undefined : null);
-  if (by === undefined || by === actor.userId) return undefined;
+  if (by === undefined || (isOwnTry && by !== actor.userId)) return undefined;
+  if (by === actor.userId) {
+    // One person may void a sale at two tills.
+    const isAsSent = isVoid || !first || first.request_hash === hash || isLaterWord(authored, first);
+    return ahead && !isAsSent && KEPT_AS_SENT.includes(entityType) ? { ...ahead, by } : undefined;
+  }
   if (ahead) return { ...ahead, by };
   // A void in their name is read by themselves, and may have overtaken its sale.
   if (!first || isVoid || isVoided({ ...standing })) return undefined;
   if (first.request_hash === hash || isLaterWord(authored, first)) return undefined;
   if (!isTheirs(first) && SAID_BY_TWO[entityType]?.(authored, id)) return undefined;
-  return sentBefore(authored, by, 'in other words');
+  return { ...sentBefore(authored, by, 'in other words'), saidCents: saidCentsOf(authored, standing) };
 }
 
 /** Who has never signed in on a device can't have read what waits there. */
@@ -349,10 +388,19 @@ function secondIn({ cloud, actor }: AuthoredOperation, firstId: string | null): 
   return displayName(cloud, actor.userId) + (mayHaveRead ? '' : ' from a device on which the first has never worked');
 }
 
-export function tellOfSentAhead(authored: AuthoredOperation, { by, sentBy = by, what, cents, how }: Ahead): void {
+export function tellOfSentAhead(
+  authored: AuthoredOperation,
+  { by, sentBy = by, what, cents, saidCents, how }: Ahead,
+): void {
   const { cloud, actor } = authored;
   const store_id = actor.store.id;
-  const amount = cents === undefined ? '' : `, ${formatCurrency(cents, actor.store.currency_code)}`;
+  const inWords = (sum: number) => formatCurrency(sum, actor.store.currency_code);
+  const amount = cents === undefined ? '' : `, ${inWords(cents)}`;
+  const saved = `${what}${amount}${saidCents === undefined ? '' : ` in place of ${inWords(saidCents)}`}, ${how}`;
+  if (by === actor.userId) {
+    tellOfMadeUp(cloud, { store_id, by, line: saved });
+    return;
+  }
   const first = displayName(cloud, by) + senderText(cloud, by, sentBy);
   const deed = {
     store_id,
@@ -361,7 +409,7 @@ export function tellOfSentAhead(authored: AuthoredOperation, { by, sentBy = by, 
     subject: 'Two people say different things of one piece of work',
     body: 'Each of these was sent by two people: in other words, or by each as their own. It counts as it was sent first. The first may have read it on a till that both use, or the second may claim what a colleague has done. Please ask both.',
     at: cloud.nowIso(),
-    line: `${what}${amount}, ${how} by ${first}, and otherwise by ${secondIn(authored, sentBy)}`,
+    line: `${saved} by ${first}, and otherwise by ${secondIn(authored, sentBy)}`,
   };
   tellOf(cloud, deed, leadersOf(cloud, store_id));
 }

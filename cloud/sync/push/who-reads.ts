@@ -535,18 +535,3 @@ export function tellOfOtherWords(authored: AuthoredOperation, knownId: string | 
   const line = `${quantityText(said)} × ${name}${count ? ' counted' : ''}, which are saved as ${saved}`;
   if (saved) tellOfMadeUp(cloud, { store_id: actor.store.id, by: worker.userId, line });
 }
-
-/** Call with a payment that comes again. No till changes how much somebody was paid. */
-export function tellOfOtherPayment(authored: AuthoredOperation, knownId: string | null): void {
-  const { cloud, actor, worker, payload } = authored;
-  const known = cloud.db.get('credit_transactions', knownId);
-  const cents = firstNumber(payload.amount_cents);
-  if (!known || cents === null || !PAYMENT_ENTRIES.includes(known.type) || Math.round(cents) === known.amount_cents)
-    return;
-  const [said, saved] = [cents, known.amount_cents].map((each) =>
-    formatCurrency(Math.abs(each), actor.store.currency_code),
-  );
-  const customer = cloud.db.get('customers', known.customer_id)?.name ?? 'a customer';
-  const line = `payment of ${said} from ${customer}, which is saved as ${saved}`;
-  tellOfMadeUp(cloud, { store_id: actor.store.id, by: worker.userId, line });
-}
