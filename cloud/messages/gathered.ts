@@ -12,9 +12,9 @@ export type News = Row<'gathered_news'>;
 const NOON_MS = DAY_MS / 2;
 
 /** The next one at the outlet. By then the tills that had no line overnight are back. */
-function noonAt(cloud: Cloud, storeId: string): string {
+export function noonAt(cloud: Cloud, storeId: string, afterMs = cloud.now()): string {
   const timezone = cloud.db.get('stores', storeId)?.timezone;
-  const { startIso } = storeLocalDayBounds(businessDateInTimezone(cloud.now() + NOON_MS, timezone), timezone);
+  const { startIso } = storeLocalDayBounds(businessDateInTimezone(afterMs + NOON_MS, timezone), timezone);
   return toIso(Date.parse(startIso) + NOON_MS);
 }
 

@@ -2,7 +2,7 @@
 // would look for them: so whoever sent it is asked where they are.
 
 import { quantityText } from '#lib/quantity.ts';
-import { MINUTE_MS } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
@@ -19,7 +19,7 @@ import {
 } from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
 import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
-import { type Gathered, gather, type News } from '../messages/gathered.ts';
+import { type Gathered, gather, type News, noonAt } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { floorId } from '../stock/locations.ts';
@@ -48,16 +48,14 @@ const isSetAside = ({ row }: Cloud['changes'][number]): boolean => leftForIsolat
 const isPutByHand = ({ quantity_change, reference_type }: JsonRecord): boolean =>
   Number(quantity_change) > 0 && !OF_SALE.includes(reference_type);
 
-/** Whoever has counted knows of none that somebody says only now to have put there. What took them away may come later still. */
-function noteLatePut(cloud: Cloud, { id, store_id, created_at }: JsonRecord, user_id = cloud.userId): void {
-  const news = {
-    kind: 'late_puts',
-    record_id: String(id),
-    store_id: String(store_id),
-    user_id,
-    at: String(created_at),
-  };
-  gather(cloud, news, EXPLAINED_WITHIN_MS);
+/**
+ * Whoever has counted knows of none that somebody says only now to have put there. What took them away may come later still. All of a
+ * day are looked at together: by themselves a few are soon missing.
+ */
+function noteLatePut(cloud: Cloud, { id, store_id }: JsonRecord, user_id = cloud.userId, at = cloud.nowIso()): void {
+  const news = { kind: 'late_puts', record_id: String(id), store_id: String(store_id), user_id, at };
+  const dueAt = noonAt(cloud, news.store_id, cloud.now() + EXPLAINED_WITHIN_MS);
+  gather(cloud, news, Date.parse(dueAt) - cloud.now());
 }
 
 /** By others than whoever has put something there: they could type for a moment that it is. The last figure stands beside the newest. */
@@ -65,6 +63,8 @@ const FOUND_SINCE = `SELECT total(quantity_change) AS found, quantity_after AS c
   FROM inventory_adjustments m WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place
     AND reference_type = 'count' AND created_at >= @since
     AND @by NOT IN (coalesce(adjusted_by, ''), coalesce(${sentBySql('inventory', 'm.id')}, ''))`;
+
+const ADDED_UP_FOR_MS = 30 * DAY_MS;
 
 /** In cedis. What costs more, people count with care. */
 const CHEAP_CENTS = 100_00;
@@ -78,29 +78,43 @@ function missingAnyway(put: number, counted: number, { cost_cents, price_cents }
   return cheap * Math.min(1, CHEAP_CENTS / likelyCost(cost_cents, price_cents));
 }
 
-/** How many of what somebody has put at one place no count has found there. */
+/** How many no count has found there of what somebody has put at one place. What an earlier one had found too many makes none good. */
+function missedOf(cloud: Cloud, puts: Movement[], by: string | null): { missed: number; counted: number } {
+  const inOrder = puts.toSorted((a, b) => b.created_at.localeCompare(a.created_at));
+  let [put, most] = [0, { missed: 0, counted: 0 }];
+  for (const { product_id, store_id, location_id, created_at, quantity_change } of inOrder) {
+    put += quantity_change;
+    const floor = floorId(String(store_id));
+    const place = { product: product_id, store: store_id, floor, place: location_id ?? floor };
+    const since = { ...place, since: created_at, by: by ?? '-' };
+    const { found, counted } = cloud.db.first<{ found: number; counted: number | null }>(FOUND_SINCE, since) ?? {};
+    const missed = Math.min(put, 0 - (found ?? 0));
+    if (missed > most.missed) most = { missed, counted: counted ?? 0 };
+  }
+  return most;
+}
+
+/** Zero where as many may be missing from any shelf. */
 export function notFoundOf(cloud: Cloud, puts: Movement[], by: string | null): number {
-  const [first] = puts;
-  if (!first) return 0;
-  const { product_id, store_id, created_at } = first;
-  const floor = floorId(String(store_id));
-  const { found = 0, counted = 0 } =
-    cloud.db.first<{ found: number; counted: number | null }>(FOUND_SINCE, {
-      ...{ product: product_id, store: store_id, floor, place: first.location_id ?? floor },
-      ...{ since: created_at, by: by ?? '-' },
-    }) ?? {};
+  const { missed, counted } = missedOf(cloud, puts, by);
+  const product = cloud.db.get('products', puts[0]?.product_id);
   const put = sumBy(puts, ({ quantity_change }) => quantity_change);
-  const missed = Math.min(put, 0 - found);
-  const product = cloud.db.get('products', product_id);
-  return product && missed > missingAnyway(put, counted ?? 0, product) ? missed : 0;
+  return product && missed > missingAnyway(put, counted, product) ? missed : 0;
 }
 
 export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): void {
+  const heardAt = new Map(news.map(({ record_id, at }) => [record_id, at]));
   const puts = news.flatMap(({ record_id }) => cloud.db.get('inventory_adjustments', record_id) ?? []);
   for (const same of Map.groupBy(puts, placeOf).values()) {
     const [{ product_id, created_at: at }] = same as [Movement];
     const [missed, name] = [notFoundOf(cloud, same, by), cloud.db.get('products', product_id)?.name];
-    if (!(missed > 0 && name)) continue;
+    if (!(missed > 0 && name)) {
+      // Day by day they may still come to more.
+      const isRecent = ({ id }: Movement) => cloud.now() - Date.parse(heardAt.get(id) ?? '') < ADDED_UP_FOR_MS;
+      const kept = missedOf(cloud, same, by).missed > 0 ? same.filter(isRecent) : [];
+      for (const put of kept) noteLatePut(cloud, put, by, heardAt.get(put.id));
+      continue;
+    }
     const line = `${quantityText(missed)} × ${name}, which a count has not found where they are said to have been`;
     askAbout(cloud, store.id, by, { at, line });
   }

@@ -380,7 +380,7 @@ test.each([
       movement(put, { ...there, reason: 'Isolated from floor (damage)', timestamp }),
     );
     if (thrown > 0) await keeper.push(movement(-thrown, { ...there, adjustment_type: 'damage', timestamp }));
-    await pass(73);
+    await pass(4 * 24);
     await manager.push();
     expect(await readBy(manager, 'taken_for_orders')).toEqual(told);
   },

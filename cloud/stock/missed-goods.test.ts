@@ -422,14 +422,44 @@ test('goods that came back on record while the manager counted are asked for, th
   expect(await readBy(owner, 'explained_losses')).toEqual([expect.stringMatching(/50 × [^\n]+, says Yaw Darko/)]);
 });
 
-test('goods that somebody has entered late are asked for, though they have counted them for a moment', async () => {
-  const keeper = await signInKeeper();
+test.each<[string, (timestamp: string) => Promise<void>]>([
+  [
+    'have counted them for a moment',
+    async (timestamp) => {
+      await (await cloud.signIn('esi')).push(movement(48, { adjustment_type: 'restock', timestamp }));
+      await pass(71);
+      await count(48, await cloud.signIn('esi'));
+    },
+  ],
+  [
+    'say of one more that it came before a count that had found more',
+    async (timestamp) => {
+      const before = movement(1, { adjustment_type: 'restock', timestamp: ago(80) });
+      const keeper = await cloud.signIn('esi');
+      await keeper.push(before, movement(48, { adjustment_type: 'restock', timestamp }));
+    },
+  ],
+  [
+    'have entered some each day',
+    async (timestamp) => {
+      for (let day = 0; day < 8; day++) {
+        await (await cloud.signIn('esi')).push(movement(6, { adjustment_type: 'restock', timestamp }));
+        await pass(24);
+      }
+    },
+  ],
+])('goods are asked for that somebody has entered only after a count, though they %s', async (_, enter) => {
+  await signInKeeper();
+  await pass(3);
+  await count(50);
+  await pass(72);
   await count(0);
   await pass(10);
-  await keeper.push(movement(50, { adjustment_type: 'restock', timestamp: ago(10.5) }));
-  await pass(71);
-  await count(50, await cloud.signIn('esi'));
-  await pass(2);
-  await manager.push();
-  expect(await readBy(manager, 'taken_for_orders')).toEqual([expect.stringMatching(/Esi Quaye.*50 × Perfumed/s)]);
+  await enter(ago(10.5));
+  for (let day = 0; day < 5; day++) {
+    await pass(24);
+    await manager.push();
+  }
+  const read = (await readBy(manager, 'taken_for_orders')).join('\n');
+  expect(read).toMatch(/Esi Quaye.*\d × Perfumed/s);
 });
