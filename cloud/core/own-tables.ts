@@ -546,6 +546,7 @@ export const untyped_counts = table({
   movement_id: key,
   since: time,
   said_since: time.orNull, // by what is said of a colleague's line, where that is another time
+  shown: real.orNull, // the record of its till
 });
 
 /** Corrections of counts, by the older movement that was heard after the count. */

@@ -45,6 +45,7 @@ const message = record('Message', {
       'packed_short',
       'taken_for_orders',
       'explained_losses',
+      'other_record',
       'named_sales',
       'earlier_day',
       'earlier_cash',

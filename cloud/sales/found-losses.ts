@@ -24,6 +24,7 @@ import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { floorId } from '../stock/locations.ts';
 import type { Movement } from '../stock/movements.ts';
+import { noteOtherRecord } from '../stock/other-record.ts';
 import { TOLERANCE } from './lines.ts';
 import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
 
@@ -310,6 +311,7 @@ export function notePutBackMeanwhile(
       heard_ms > Date.parse(since) && created_at <= since;
     const back = (heard.get(placeOf(row)) ?? []).filter(isMeanwhile);
     const inAll = sumBy(back, ({ quantity_change }) => quantity_change);
+    noteOtherRecord(cloud, row, Math.max(0, inAll));
     if (inAll <= TOLERANCE) continue;
     for (const [user_id, own] of Map.groupBy(back, (each) => moverOf(cloud, each))) {
       const amount = Math.min(

@@ -463,3 +463,19 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
   const read = (await readBy(manager, 'taken_for_orders')).join('\n');
   expect(read).toMatch(/Esi Quaye.*\d × Perfumed/s);
 });
+
+test.each([
+  ['never comes', false],
+  ['comes the next day', true],
+])('the manager leaves a line at what a till says that has sold 50 bags, whose upload %s', async (_, isSent) => {
+  const sold = { timestamp: ago(0) };
+  await pass(1);
+  const left = { metadata: { open_ms: MINUTE_MS }, quantity_after: (await stock()) - 50 };
+  await manager.push(movement(0, { reference_type: 'count', ...left }));
+  await pass(24);
+  if (isSent) await cashier.push(sale('sold', 50, { created_at: sold.timestamp }), ofSale('sold', -50, sold));
+  await pass(72);
+  await cashier.push();
+  const told = [expect.stringMatching(/: 50 × Perfumed[^\n]+ more than the till said$/)];
+  expect(await readBy(manager, 'other_record')).toEqual(isSent ? [] : told);
+});

@@ -30,6 +30,7 @@ import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfNotHandedOver, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { tellOfUnpaidGoods } from '../../sales/unpaid-goods.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
+import { tellOfOtherRecord } from '../../stock/other-record.ts';
 import { tellOfUncountedVans } from '../../stock/van-changes.ts';
 import { assertKnowsPlace, noteSetBack, placeAt, sendRows } from '../feed.ts';
 import { readPlace } from '../pull.ts';
@@ -112,6 +113,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     not_handed_over: tellOfNotHandedOver,
     late_puts: tellOfLatePuts,
     explained_losses: tellOfExplainedLosses,
+    other_record: tellOfOtherRecord,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
     cheap_terms: tellOfCheapTerms,

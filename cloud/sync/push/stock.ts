@@ -37,7 +37,7 @@ import {
 } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
 import { noEarlierThanSent, noEarlierThanSold, soldAtHere } from './made-at.ts';
-import { noteSaidSheet, openMsOf } from './open-sheets.ts';
+import { noteSaidSheet, noteShown, openMsOf } from './open-sheets.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -427,7 +427,10 @@ export const inventory: EntityHandler = {
       created_at,
     });
     authored.found.set('movedId', movement.id);
-    if (isLeft) noteSaidSheet(authored, movement.id);
+    if (isLeft) {
+      noteShown(authored, movement.id);
+      noteSaidSheet(authored, movement.id);
+    }
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
     if (isByHand) tellOfEarlierStock(cloud, authored.worker, movement, stockAt(cloud, location, product_id) - before);
     // One that is earlier now may have changed what a count has missed.

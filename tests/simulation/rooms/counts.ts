@@ -1,5 +1,6 @@
 // Somebody counts a busy shelf or a van. They see what lies there, whatever the devices and the cloud have heard by then.
 import { reportOf } from '#lib/attempt.ts';
+import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { floorId } from '../../../cloud/stock/locations.ts';
@@ -117,6 +118,22 @@ async function count(shop: Shop, till: Till, placeId: string, productId: string,
   await time.pass(STANDSTILL_MS);
 }
 
+const HELD = 'SELECT quantity FROM inventory WHERE store_id = ? AND product_id = ?';
+
+/** They find what the record of their till says, and type nothing. */
+async function leaveAtRecord({ time }: Shop, till: Till, productId: string): Promise<void> {
+  const { page, person, storeId } = till;
+  const [held] = await till.peek<{ quantity: number }>(HELD, storeId, productId);
+  // Whatever else the record says can't be right, so it would be put right.
+  if (!held || held.quantity < 0 || !Number.isInteger(held.quantity)) return;
+  time.note(till.name, `leaves ${short(productId)} at the record`);
+  const context = stockContextOf(till);
+  const snapshot = await time.finish(page.loadSnapshot(context));
+  const line = { counted: { [productId]: 0 }, countedAt: { [productId]: null }, heardAt: { [productId]: nowIso() } };
+  const draft = { placeId: floorId(storeId), countedBy: person, ...line };
+  await time.finish(page.dispatchLiveCommand(context, snapshot, { kind: 'count', draft, postedBy: person }));
+}
+
 export const counts: Room = {
   prepare(shop) {
     const { cloud } = shop.cloud;
@@ -133,6 +150,9 @@ export const counts: Room = {
     async 'shelf counted'(shop, till, dice) {
       if (isCashier(till)) return;
       await count(shop, till, floorId(till.storeId), dice.pick(PRODUCTS), dice.pick([0, 0, 1]));
+    },
+    async 'shelf left at the record'(shop, till, dice) {
+      if (!isCashier(till)) await leaveAtRecord(shop, till, dice.pick(PRODUCTS));
     },
     async 'van counted'(shop, till, dice) {
       const vans = shop.cloud.cloud.db.where('inventory_locations', {
