@@ -30,6 +30,7 @@ import {
   movement,
   ofSale,
   operation,
+  RICE,
   returnOf,
   sale,
   saleOnAccount,
@@ -445,6 +446,23 @@ test("a manager's count that a storekeeper has sent from the cashier's till wait
   await pass(48);
   await manager.push();
   expect(await readBy(manager, 'refused_work')).toEqual([]);
+});
+
+test("a manager's count that waits on a till is read about though he has typed nothing", async () => {
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await pass(1);
+  const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
+  const left = { reference_type: 'count', reference_id: 'his', metadata: { open_ms: 1000 } };
+  const sheet = [RICE, demoProductId('NP-136')].map((product_id) => ({
+    ...movement(0, { ...left, product_id }),
+    ...made,
+  }));
+  expect(await outcomes(cashier, ...sheet)).toEqual(['waits', 'waits']);
+  await pass(25);
+  await cashier.push();
+  expect(await readBy(manager, 'refused_work')).toEqual([
+    expect.stringMatching(/: count [^\n]+ as on record: 2, on [^\n]+$/),
+  ]);
 });
 
 test('what waits on a till that has gone to another outlet is read about at its own', async () => {

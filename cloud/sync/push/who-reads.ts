@@ -267,15 +267,16 @@ const toldOfWaiting = (waitingId: string) => ({ id: `waits:${waitingId}` });
 
 /** Call with what waits on a shared till until whoever has made it signs in there with a network. They may never do. */
 export function noteWaiting(authored: AuthoredOperation): void {
-  const { cloud, actor, worker, entityType, payload } = authored;
+  const { cloud, actor, worker, payload, madeAt, clockAheadMs } = authored;
   const record_id = waitingId(authored, worker.userId);
   if (cloud.db.get('told_of_orders', toldOfWaiting(record_id).id)) return;
   const work = workOf(authored);
   const news = { kind: 'waits_on_till', record_id, store_id: actor.store.id, user_id: worker.userId };
-  // Of a sheet with hundreds of lines most were left at the record.
-  const isLeftLine = entityType === 'inventory' && !countIn(payload) && Number(payload.quantity_change) === 0;
-  if (work && !isLeftLine)
-    gather(cloud, { ...news, about: cloud.deviceKey, at: work.at, words: work.line }, WAITS_UNTOLD_MS);
+  // Of a sheet with hundreds of lines most were left at the record: all of them are told in one.
+  const isLeftLine = !work && statusWord(payload.reference_type) === 'count';
+  const at = work?.at ?? timeHere(cloud, madeAt, clockAheadMs);
+  if (work || isLeftLine)
+    gather(cloud, { ...news, about: cloud.deviceKey, at, words: work?.line ?? null }, WAITS_UNTOLD_MS);
 }
 
 /** Call with what is refused for good: whoever has made it is back there, and sees why. A colleague may only have used its id. */
@@ -286,12 +287,18 @@ export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered
   const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, about)];
   const author = membershipOf(cloud, store.id, by);
   const readers = new Map([...leadersOf(cloud, store.id), ...(author ? [author] : [])].map((each) => [each.id, each]));
-  for (const { record_id, at, words } of news) {
+  const waiting = news.filter(({ record_id }) => {
     const [, , hash, ...id] = record_id.split(':');
     const saved = cloud.db.get('saved_answers', answerId({ id: id.join(':') }));
     // Anybody could have sent something else under its id, also as its author's. Only that one rewords it.
-    if (saved && (saved.request_hash === hash || saved.sent_by === by)) continue;
-    save(cloud, 'told_of_orders', toldOfWaiting(record_id));
+    return !saved || (saved.request_hash !== hash && saved.sent_by !== by);
+  });
+  for (const { record_id } of waiting) save(cloud, 'told_of_orders', toldOfWaiting(record_id));
+  const [typed, left] = [waiting.filter(({ words }) => words), waiting.filter(({ words }) => !words)];
+  const sheet = left
+    .slice(0, 1)
+    .map(({ at }) => ({ at, words: `count of the stock, lines left as on record: ${left.length}` }));
+  for (const { at, words } of [...typed, ...sheet]) {
     const deed = {
       store_id: store.id,
       by,
