@@ -421,6 +421,7 @@ export const charges = table({
   credited_cents: cents.default(0), // what of it paid no debt, and became store credit
   over_cents: cents.default(0), // what of it paid nothing, and is on no account
   sale_id: text.orNull, // the sale that it pays, or will make
+  used: flag.default(0), // by a sale that its till has recorded
   customer_id: text.orNull,
   checkout: json, // what the sale is made from
   idempotency_key: text.orNull,

@@ -25,9 +25,13 @@ function fillOutcomes(db: Opened): void {
     db.run('UPDATE transactions SET outcome = ? WHERE id = ?', outcomeFromNotes(sale, lifecycle), sale.id);
 }
 
+const USED_CHARGES = `UPDATE charges SET used = 1
+  WHERE EXISTS (SELECT 1 FROM transactions sale WHERE sale.payment_ref = charges.id AND sale.store_id = charges.store_id)`;
+
 const FILLS: Record<string, (db: Opened) => void> = {
   'credit_transactions.cause': fillLedger,
   'transactions.outcome': fillOutcomes,
+  'charges.used': (db) => db.run(USED_CHARGES),
 };
 
 /** They stood there without the name of their table. What replaced them has kept its row. */

@@ -170,7 +170,7 @@ test('a card payment pays for one sale, also where a sale of another outlet has 
   expect([inDrawer('first'), inDrawer('second')]).toEqual([0, 3200]);
 });
 
-test('a card payment pays for the sale that it was asked for, whoever names it first, and whoever sends that sale', async () => {
+test('a card payment pays once for the sale that it was asked for, whoever names it first, and whoever sends that sale', async () => {
   await manager.push(ledgerRow('payment', -6000));
   const line = { product_id: RICE, quantity: 5, unit_price_cents: 3200, subtotal_cents: 16_000 };
   const metadata = { store_id: cashier.storeId, total_cents: 16_000, cartItems: [line], ...AKUA };
@@ -179,10 +179,14 @@ test('a card payment pays for the sale that it was asked for, whoever names it f
   await cloud.call('POST', `/payments/checkout/${payment_ref}/pay`);
   const { outbox_author_token } = await cashier.snapshot();
   await rep.push(sale('his', 3, { payment_method: 'card', payment_ref }));
-  const hers = sale('hers', 5, { ...AKUA, payment_method: 'card', payment_ref, metadata: { creditApplied: 6000 } });
+  const paid = { ...AKUA, payment_method: 'card', payment_ref, metadata: { ...LATER.metadata, creditApplied: 6000 } };
   const next = await cloud.signIn('yaw', 'adum', cashier.deviceId);
-  await next.push({ ...hers, outbox_author_token });
-  expect([inDrawer('hers'), inDrawer('his')]).toEqual([0, 9600]);
+  await next.push({ ...sale('hers', 5, paid), outbox_author_token });
+  // What it comes to since makes no other sale of it.
+  const change = { items: [{ id: 'hers-line', quantity: 6 }], customer_confirmed: true };
+  await manager.succeed('PATCH', '/orders/hers/booking', change);
+  await cashier.push(sale('again', 5, paid));
+  expect(['hers', 'his', 'again'].map((id) => inDrawer(id))).toEqual([0, 9600, 10_000]);
 });
 
 test('after the largest sale that there is, its customer can go on buying', async () => {

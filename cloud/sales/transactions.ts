@@ -360,7 +360,7 @@ export function notePaidAtDoor(
     paidAt,
     paidBefore: { cents: cashAtTill(transaction), visit_id: transaction.visit_id },
   };
-  // The charge that has paid a part of it would be free to pay for another sale.
+  // By that of the charge which has paid a part, people find it.
   const ref = transaction.payment_ref ?? payment_ref;
   const source = withOwnCard(cloud, id, sale.source);
   save(cloud, 'sale_tenders', { id, card_by: null, paid_by: cloud.workerId });
@@ -544,7 +544,7 @@ function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undef
     at: cloud.nowIso(),
     placedAt: known?.placed_at ?? firstText(sent.created_at) ?? cloud.nowIso(),
   });
-  // A charge that pays for this sale would be free to pay for another one.
+  // By its reference people find the charge that has paid it.
   const isFixed = before && (!isSale || isVoided(before) || before.payment_ref);
   const fixed = [...(before ? AMOUNTS : []), ...(isFixed ? ['payment_ref'] : []), ...(isSale && before ? SOLD : [])];
   // Before anything of it is here: whoever asks a table has it write its new rows, which are still worked out.

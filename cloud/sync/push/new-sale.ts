@@ -47,18 +47,18 @@ function wasAskedFor(cloud: Cloud, { user_id, checkout }: Charge, sale: Row<'tra
  * The cloud starts each card and wallet charge itself, so it has seen what they brought. Where store credit pays a part,
  * the till records the sale and names the charge, which pays for no other.
  */
-function chargedCents(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): number {
+function chargesOf(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): Charge[] {
   const { cloud, actor } = authored;
   const paid = { store_id: actor.store.id, status: 'success' };
-  const payment_ref = firstText(sent.payment_ref);
-  const others = payment_ref ? cloud.db.where('transactions', { payment_ref, store_id: actor.store.id }) : [];
-  const isOwn = (charge: Charge) =>
-    !paysAccount(charge) &&
-    wasAskedFor(cloud, charge, sent, workerOf(authored, rungUpBy(sent))) &&
-    !others.some((other) => other.id !== id && wasAskedFor(cloud, charge, other, rungUpBy(other)));
-  const named = payment_ref ? cloud.db.where('charges', { ...paid, id: payment_ref, sale_id: null }).filter(isOwn) : [];
-  return sumBy([...cloud.db.where('charges', { ...paid, sale_id: id }), ...named], ({ amount_cents }) => amount_cents);
+  const own = cloud.db.where('charges', { ...paid, sale_id: id });
+  const named = cloud.db
+    .where('charges', { ...paid, id: firstText(sent.payment_ref) ?? '', sale_id: null, used: 0 })
+    .filter((charge) => !paysAccount(charge) && wasAskedFor(cloud, charge, sent, workerOf(authored, rungUpBy(sent))));
+  return [...own, ...named];
 }
+
+const chargedCents = (authored: AuthoredOperation, id: string, sent: Row<'transactions'>): number =>
+  sumBy(chargesOf(authored, id, sent), ({ amount_cents }) => amount_cents);
 
 function isPaidUnseen(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
   const { payment_method: method } = sent;
@@ -151,6 +151,8 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
     lines,
     idempotencyKey: firstText(payload.idempotency_key),
   });
+  if (BY_PROVIDER.includes(own.payment_method))
+    for (const charge of chargesOf(authored, id, own)) save(cloud, 'charges', { id: charge.id, used: true });
   // Above the version of the till's own copy, which it then replaces.
   if (isInCash || isAtDoor || fitting !== said) save(cloud, 'transactions', { id }, { above: 1, touch: true });
   const stored = cloud.db.get('transactions', id);
