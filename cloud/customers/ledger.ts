@@ -117,11 +117,11 @@ export function freeSaleId(cloud: Cloud, saleId: string): void {
   save(cloud, 'credit_transactions', { ...row, deleted_at: cloud.nowIso() });
 }
 
-/** Call as a sale comes. What somebody else is said to have paid for it stays theirs, and pays nothing of it. */
-export function freeOthersPayments(cloud: Cloud, saleId: string, customerId: string | null): void {
+/** Call as a sale comes. What somebody else is said to have paid or to owe for it stays theirs, and is none of it. */
+export function freeOthersEntries(cloud: Cloud, saleId: string, customerId: string | null): void {
   const holderId = survivorId(cloud, 'customers', customerId);
   for (const { id, type, customer_id } of cloud.db.where('credit_transactions', { transaction_id: saleId }))
-    if (PAYMENT_ENTRIES.includes(type) && survivorId(cloud, 'customers', customer_id) !== holderId)
+    if ([...PAYMENT_ENTRIES.words, 'debit'].includes(type) && survivorId(cloud, 'customers', customer_id) !== holderId)
       saveLedgerRow(cloud, { id, transaction_id: null });
 }
 

@@ -23,7 +23,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
-import { entriesNaming, freeOthersPayments, freeSaleId, saveLedgerRow } from '../customers/ledger.ts';
+import { entriesNaming, freeOthersEntries, freeSaleId, saveLedgerRow } from '../customers/ledger.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { displayName, uploadsOf } from '../members/members.ts';
@@ -551,7 +551,7 @@ function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undef
   if (!before) {
     freeOthersRows(cloud, { id: sent.id, store_id: store.id }, 'transaction_id', 'payment_ref', 'reference_id');
     freeSaleId(cloud, sent.id);
-    if (isSale) freeOthersPayments(cloud, sent.id, firstText(sent.customer_id));
+    if (isSale) freeOthersEntries(cloud, sent.id, firstText(sent.customer_id));
   }
   return save(
     cloud,

@@ -33,6 +33,23 @@ import {
   shortRefundOf,
 } from '../testing/operations.ts';
 
+test.each([
+  ['after', false],
+  ['before', true],
+])(
+  'whoever has bought on account owes that, though somebody puts it on another account %s it came',
+  async (_, isFirst) => {
+    const kofi = { customer_id: demoCustomerId('kofi') };
+    const before = [await owed(), await owed(kofi.customer_id)];
+    const rows = [saleOnAccount('sold', 5, kofi), ofSale('sold', -5)];
+    const debt = ledgerRow('debit', 16_000, { transaction_id: 'sold' });
+    await manager.push(...(isFirst ? [debt, ...rows] : [...rows, debt]));
+    await pass(1);
+    await manager.push();
+    expect([await owed(), await owed(kofi.customer_id)]).toEqual(before.map((cents) => cents + 16_000));
+  },
+);
+
 describe('an order of nobody', () => {
   const ON_ACCOUNT = { ...LATER, payment_method: 'on_account', payment_status: 'pending' };
 

@@ -82,7 +82,9 @@ export function isEveryday(authored: AuthoredOperation, sender: Actor, needed: N
   const { cloud, worker, entityType, found } = authored;
   const isOfSelling = !needed || SALE_RIGHTS.some((right) => needed.includes(right));
   if (!isOfSelling || (needed && !mayDo({ ...authored, actor: sender }, needed))) return false;
-  if (isDecision(authored) || found.has('spentCredit') || cloud.toldOf.has(worker.userId)) return false;
+  // A note of a payment may have brought that itself.
+  const isMoney = found.has('spentCredit') || found.has('payment');
+  if (isDecision(authored) || isMoney || cloud.toldOf.has(worker.userId)) return false;
   const sent = sentRowOf(authored);
   return EVERYDAY[entityType]?.(cloud, rowIdOf({ ...authored, payload: sent }), sent, needed) ?? false;
 }

@@ -475,7 +475,8 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
   const isAfterOldVoid = isPayment && undoingOf(cloud.db.get('transactions', saleId)) === 'old_void';
   const sale = cloud.db.get('sales', saleId);
-  const isForOthers = isPayment && sale && !isCustomerOf(authored, sale);
+  // A debt of somebody else would pass for that of the sale, and its customer owe nothing.
+  const isForOthers = (isPayment || type === 'debit') && sale && !isCustomerOf(authored, sale);
   const entry = {
     ...facts,
     ...(isCausedBy(facts, 'credit_spent') && !isSpentWithSale(authored, saleId, amount_cents) && { cause: null }),

@@ -87,6 +87,11 @@ test.each([
     () => operation('transactions', { transaction: { id: 'order', payment_status: 'completed' } }, 'update'),
     1,
   ],
+  [
+    'been paid at the door for an order on an account, of which no payment tells',
+    () => operation('transactions', { transaction: { id: 'charged', payment_status: 'completed' } }, 'update'),
+    1,
+  ],
   ['sold on account', (created_at: string) => saleOnAccount('sold', 50, { created_at }), 1],
   ['packed an order, which the sender may not', () => change('order', { fulfillment_status: 'packed' }), 1],
   ['collected a fee', () => change('order', { ...FEE, delivery_payment_status: 'collected' }), 1],
@@ -97,6 +102,10 @@ test.each([
   async (_, rowAt, told, has_unsent?: boolean) => {
     const collected = change('paid', { ...FEE, delivery_payment_status: 'collected' });
     await manager.push(sale('paid', 1, { ...LATER, ...AKUA }), collected);
+    await manager.push(
+      sale('charged', 1, { ...AT_DOOR, ...AKUA }),
+      ledgerRow('debit', 3200, { transaction_id: 'charged' }),
+    );
     const { at, next, ...proof } = await signOutAndIn(has_unsent);
     expect(await next.push({ ...rowAt(at), ...proof })).toMatchObject([{ success: true }]);
     expect((await messages(rep)).filter(({ type }) => type === 'named_sales')).toHaveLength(told);

@@ -17,13 +17,13 @@ const SPENT_CREDIT = `SELECT m.sale_id AS id, m.at AS placedAt, c.name AS custom
   WHERE m.store_id = ?1 AND m.at >= ?2 AND m.at < ?3 AND m.kind = 'sale' AND m.place = 'account'
     AND NOT ${CALLED_OFF.sql('t.payment_status')}`;
 
-/** Whoever has let it pay, or has put the order onto the account, may be somebody else than its seller. */
+/** Whoever has let it pay, or has put an order at the door onto the account, may be somebody else than its seller. */
 const SPENT_BY = `COALESCE((SELECT spent.recorded_by FROM use_credit_allocations spent
   WHERE spent.sale_id = t.id AND spent.status = 'applied' AND spent.deleted_at IS NULL
-  ORDER BY spent.created_at DESC LIMIT 1), (SELECT share.recorded_by FROM payment_allocations share
+  ORDER BY spent.created_at DESC LIMIT 1), iif(t.payment_method = 'cod', COALESCE((SELECT share.recorded_by FROM payment_allocations share
     JOIN credit_transactions ahead ON ahead.id = share.credit_transaction_id AND ahead.created_at < debt.created_at
   WHERE share.sale_id = t.id AND share.deleted_at IS NULL
-  ORDER BY share.created_at DESC LIMIT 1), debt.recorded_by, ${rungUpBySql('t')})`;
+  ORDER BY share.created_at DESC LIMIT 1), debt.recorded_by), NULL), ${rungUpBySql('t')})`;
 
 /**
  * Sold on account, and paid by store credit that was there already. An order at the door may go onto the account days later,

@@ -119,9 +119,9 @@ test('a sale that was paid with store credit is listed with its customer and sel
   ]);
 });
 
-test('a sale on account is listed as far as store credit that was there has paid it', async () => {
+test('a sale on account is listed with its seller, as far as store credit that was there has paid it', async () => {
   await insertRow('customers', { id: 'ama', store_id: 's', name: 'Ama' });
-  await insertRow('users', { id: 'kofi', first_name: 'Kofi' });
+  for (const id of ['Kofi', 'Yaw']) await insertRow('users', { id: id.toLowerCase(), first_name: id });
   const account = { store_id: 's', customer_id: 'ama' };
   const before = { ...account, type: 'credit', created_at: `${DAY}T08:00:00.000Z` } as const;
   await insertRow('credit_transactions', { ...before, id: 'credit', amount_cents: -800 });
@@ -130,12 +130,14 @@ test('a sale on account is listed as far as store credit that was there has paid
     const created_at = `${DAY}T1${index}:00:00.000Z`;
     await addLegacy(id, 'rice', 500, { ...sold, payment_status: 'pending', created_at });
     const debt = { ...account, id, transaction_id: id, created_at };
-    await insertRow('credit_transactions', { ...debt, type: 'debit', amount_cents: 500 });
+    await insertRow('credit_transactions', { ...debt, type: 'debit', amount_cents: 500, recorded_by: 'yaw' });
+    const share = { ...account, credit_transaction_id: 'credit', sale_id: id, amount_cents: 300, recorded_by: 'yaw' };
+    await insertRow('payment_allocations', { ...share, id });
   }
-  const listed = (await listSpentCredit('s', DAY, DAY, 'Africa/Lagos')).map(({ id, cents }) => [id, cents]);
-  expect(listed).toEqual([
-    ['all', 500],
-    ['in part', 300],
+  const listed = await listSpentCredit('s', DAY, DAY, 'Africa/Lagos');
+  expect(listed).toMatchObject([
+    { id: 'all', cents: 500, cashierName: 'Kofi' },
+    { id: 'in part', cents: 300, cashierName: 'Kofi' },
   ]);
 });
 
