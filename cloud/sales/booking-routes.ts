@@ -21,12 +21,14 @@ import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, missingRight } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { tellOfEarlierWork } from '../messages/earlier-work.ts';
+import { saleNumber } from '../messages/sale-number.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
 import { accountHolderOf, chargeAwaited } from './account-debts.ts';
 import { bookingCalls } from './calls.ts';
 import { keepIds } from './kept-ids.ts';
-import { hasShortPickDecision, linesOf, saveLines } from './lines.ts';
-import { noteLowPrices } from './low-prices.ts';
+import { hasShortPickDecision, linesOf, ROUNDING_CENTS, saveLines } from './lines.ts';
+import { discountOf, noteLowPrices } from './low-prices.ts';
 import { evenOutStock } from './order-stock.ts';
 import { returnState } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
@@ -207,6 +209,21 @@ function moveAccount(cloud: Cloud, actor: Actor, sale: Sale, nextCents: number) 
   return { to_debt_cents, to_store_credit_cents };
 }
 
+/** It stands in the list of the day on which the order was booked, which may have been read. */
+function changedDiscount(
+  cloud: Cloud,
+  actor: Actor,
+  { discount_cents, placed_at: time }: Sale,
+  changed: Row<'transactions'>,
+  share: number,
+): number {
+  const cents = discountOf(cloud, actor.store, changed, Math.round(discount_cents * share));
+  const more = formatCurrency(cents - discount_cents, actor.store.currency_code);
+  const inWords = () => `${more} more off order ${saleNumber(cloud, changed.id)}`;
+  if (cents - discount_cents > ROUNDING_CENTS) tellOfEarlierWork(cloud, actor, { time, inWords });
+  return cents;
+}
+
 export const bookingRoutes = described(bookingCalls, {
   'GET /orders/:saleId/booking-edit-context': atOutlet(RIGHT, (call) => {
     const { actor, sale } = bookingOf(call);
@@ -251,7 +268,8 @@ export const bookingRoutes = described(bookingCalls, {
     const quantities = new Map(booked.map((line) => [String(line.id), Number(line.quantity)]));
     noteLowPrices(cloud, actor.store, changed, { booked: { atMs: Date.parse(sale.created_at), quantities } });
     const source = withBookingChange(sale.source, { at, cents: total_cents - sale.total_cents });
-    save(cloud, 'sales', { id, ...totals, tax_breakdown, source }, { touch: true });
+    const discount_cents = changedDiscount(cloud, actor, sale, changed, linesCents > 0 ? nextCents / linesCents : 0);
+    save(cloud, 'sales', { id, ...totals, tax_breakdown, discount_cents, source }, { touch: true });
     refreshSale(cloud, id);
     // Some of it may have left the shelf already.
     evenOutStock(cloud, id, { hasNeverLeft: true });

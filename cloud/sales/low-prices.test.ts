@@ -18,7 +18,15 @@ import {
   signInKeeper,
   visit,
 } from '#tests/adum.ts';
-import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId, type TestTill } from '#tests/cloud.ts';
+import {
+  DEMO_BUSINESS,
+  DEMO_PEOPLE,
+  demoCustomerId,
+  demoId,
+  demoProductId,
+  demoUnitId,
+  type TestTill,
+} from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -562,6 +570,29 @@ test("a partner's customer gets the book and the coupon of that partner, for as 
   await cashier.pull();
   expect(await named('after they have left', 3000, by(own))).toBe(true);
 });
+
+test.each([
+  [1, 100, 0, []],
+  [100, 10, 0, []],
+  [1, 100, 26, [expect.stringContaining('₵158.40 more off order #ORDER')]],
+])(
+  'what a coupon takes off an order of %i bags is listed as it is once that has become one of %i, %i hours later',
+  async (before, after, hours, told) => {
+    const customer_id = demoCustomerId('boadi');
+    const [total_cents, discount_cents] = [before * 3040, before * 160];
+    const coupon = { coupon_code: 'AKWAABA5', discount_cents, amountReceivedCents: total_cents };
+    const terms = { customer_id, partner_id: demoId('partners', 'hospitality'), visit_id: 'visit' };
+    await rep.push(
+      visit('visit', { customer_id }),
+      sale('order', before, { ...terms, total_cents, metadata: { ...LATER.metadata, ...coupon } }),
+    );
+    await pass(hours);
+    const change = { customer_confirmed: true, items: [{ id: 'order-line', quantity: after }] };
+    await rep.succeed('PATCH', '/orders/order/booking', change);
+    expect(await cloud.row('sales', 'order')).toMatchObject({ discount_cents: after * 160 });
+    expect(await readBy(manager, 'earlier_day')).toEqual(told);
+  },
+);
 
 test('what a customer pays on a page of their own was sold by the till that asked for it, at the prices that it knew', async () => {
   await cloud.signIn('kwabena', 'adum', cashier.deviceId);
