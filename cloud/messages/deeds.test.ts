@@ -357,7 +357,7 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
       const customer_id = isTaken ? demoCustomerId('kofi') : AKUA.customer_id;
       return sale(id, 5, { ...LATER, customer_id, cashier_id: manager.userId });
     },
-    /#TAKEN, [^\n]+ sent before with another customer by Akosua Mensah, and otherwise by Kwabena Owusu$/,
+    /#TAKEN, [^\n]+ sent before with another customer \(Kofi Asante in place of Akua Donkor\) by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
   [
     'paid order',
@@ -375,7 +375,7 @@ test.each<[string, (id: string, isTaken: boolean) => PushedOperation, RegExp]>([
       const customer_id = isTaken ? demoCustomerId('kofi') : AKUA.customer_id;
       return returnOf('counter', 2, { id, payment_method: 'store_credit', customer_id });
     },
-    /return #TAKEN, [^\n]+ with another customer by Akosua Mensah, and otherwise by Kwabena Owusu$/,
+    /return #TAKEN, [^\n]+ with another customer \(Kofi Asante in place of Akua Donkor\) by Akosua Mensah, and otherwise by Kwabena Owusu$/,
   ],
   [
     'void',

@@ -308,6 +308,10 @@ function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transact
 
 const byCardCents = (details: unknown): number => nonNegativeCents(asRecord(details).card_paid_cents);
 
+/** Of a sale that comes again, as far as it was known. */
+export const expectedCash = (cloud: Cloud, known: Transaction, sent: JsonRecord): number =>
+  isPaidBy(cloud, known, sent) ? known.total_cents - byCardCents(known.metadata) : cashAtTill(known);
+
 const byCashCents = (details: unknown): number => nonNegativeCents(asRecord(details).cash_paid_cents);
 
 /** A device may say of anybody on it that they did something. */

@@ -57,6 +57,7 @@ import {
 } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
 import {
+  expectedCash,
   isForLater,
   isPaidBy,
   isTakenHome,
@@ -260,8 +261,7 @@ function tellOfLesserFirst(
     !isReturn(known) &&
     !isVoided(known) &&
     !isVoided(sent);
-  const expectedCents = isPaidBy(cloud, known, sent) ? known.total_cents : cashAtTill(known);
-  const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - expectedCents : 0;
+  const cashBefore = isOthers ? cashAtTill({ ...known, ...sent }) - expectedCash(cloud, known, sent) : 0;
   const cents = Math.max(cashBefore, Number(sent.total_cents ?? 0) - known.total_cents);
   if (!isSale || cents <= ROUNDING_CENTS) return;
   tellOfLost(

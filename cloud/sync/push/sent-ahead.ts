@@ -26,7 +26,7 @@ import { orderOf } from '../../messages/taken-orders.ts';
 import { foundIn, orderedLinesOf, quantitiesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from '../../sales/lines.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { cashAtTill } from '../../sales/sale-state.ts';
-import { isForLater, isPaidBy, isTakenHome } from '../../sales/transactions.ts';
+import { expectedCash, isForLater, isTakenHome } from '../../sales/transactions.ts';
 import { floorId } from '../../stock/locations.ts';
 import { stockBefore } from '../../stock/movements.ts';
 import { mayLackRecords } from '../feed.ts';
@@ -187,7 +187,7 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     const names = isSold ? ['customer_id', 'payment_method'] : isChanged ? [] : ['customer_id'];
     const other = otherIn(authored, first, sent, names);
     if (other) return { ...said, by: null, how: `sent before with ${other}` };
-    const cash = isPaidBy(cloud, first, sent) ? 0 : cashAtTill({ ...first, ...sent }) - cashAtTill(first);
+    const cash = cashAtTill({ ...first, ...sent }) - expectedCash(cloud, first, sent);
     if (cash > ROUNDING_CENTS) return { ...said, by: null, how: 'sent before with less cash' };
     if (!isChanged && isOtherTotal(sent, first.total_cents))
       return { ...said, by: null, how: 'sent before with another total' };
@@ -232,9 +232,11 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     const isTwice = !isOwn && !isSameMoment(authored, payload.created_at, first.created_at);
     const names = isTwice ? ['customer_id'] : ['customer_id', 'type', 'tender'];
     const other = otherIn(authored, first, payload, names);
-    if (other) return { ...said, by, how: `sent before with ${other}` };
+    const from = `from ${cloud.db.get('customers', first.customer_id)?.name ?? 'somebody unknown'}`;
+    if (other) return { ...said, by, how: `${from}, sent before with ${other}` };
     const isOtherSum = isOwn && PAYMENT_ENTRIES.includes(first.type) && saidCentsOf(authored, first) !== undefined;
-    return isOtherSum ? { ...said, by, how: 'sent before with another sum' } : undefined;
+    const isLess = Number(payload.amount_cents) < first.amount_cents;
+    return isOtherSum ? { ...said, by, how: `${from}, sent before with ${isLess ? 'less' : 'more'} money` } : undefined;
   },
 
   agent_visits(authored, id) {

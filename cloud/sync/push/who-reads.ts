@@ -540,5 +540,8 @@ export function tellOfOtherWords(authored: AuthoredOperation, knownId: string | 
   const saved = savedAs(authored, known, said);
   const name = cloud.db.get('products', known.product_id)?.name ?? 'another product';
   const line = `${quantityText(said)} × ${name}${count ? ' counted' : ''}, which are saved as ${saved}`;
-  if (saved) tellOfMadeUp(cloud, { store_id: actor.store.id, by: worker.userId, line });
+  if (!saved) return;
+  // Somebody else may have sent the first as theirs.
+  const by = uploadsOf(cloud, 'inventory', known.id)[0]?.sent_by ?? worker.userId;
+  tellOfMadeUp(cloud, { store_id: actor.store.id, by, line });
 }
