@@ -142,6 +142,10 @@ test('whoever is said to have let an order go unpaid reads of it', async () => {
     operation('sales', { id, fulfillment_status: 'delivered', metadata: { cod_delivery_override } }, 'update');
   const told = async () => (await cloud.rows('messages', { type: 'named_sales' })).map(({ body }) => body);
   await cashier.push(...['own', 'by row', 'whole'].map((id) => sale(id, 5, AT_DOOR)));
+  await cashier.push(
+    sale('in part', 5, { ...AT_DOOR, ...AKUA }),
+    ledgerRow('debit', 16_000, { transaction_id: 'in part' }),
+  );
   await manager.push(letGo('own'));
   const onTheirTill = await cloud.signIn('yaw', 'adum', manager.deviceId);
   await onTheirTill.push(letGo('own'));
@@ -149,8 +153,10 @@ test('whoever is said to have let an order go unpaid reads of it', async () => {
   await onTheirTill.push(
     letGo('by row'),
     sale('whole', 5, { ...AT_DOOR, metadata: { ...metadata, fulfillmentStatus: 'delivered' } }),
+    sale('in part', 5, { payment_status: 'completed', metadata: { cash_paid_cents: 1, cod_delivery_override } }),
   );
-  expect(await told()).toEqual([expect.stringMatching(/#BY ROW, handed over unpaid\n[^\n]+#WHOLE[^\n]+$/)]);
+  const lines = /#BY ROW, handed over unpaid\n[^\n]+#WHOLE[^\n]+\n[^\n]+₵0.01 [^\n]+#IN PART, handed over unpaid$/;
+  expect(await told()).toEqual([expect.stringMatching(lines)]);
 });
 
 test('who runs the outlet reads which orders a rep has taken from colleagues, or called off to book them anew', async () => {

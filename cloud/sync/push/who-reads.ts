@@ -58,6 +58,11 @@ function entryOf(authored: AuthoredOperation): JsonRecord {
   return isOther ? sent : { ...sent, ...known };
 }
 
+const isSaidLetGo = ({ metadata }: JsonRecord): boolean =>
+  Boolean(asRecord(metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
+
+const letGoText = (cloud: Cloud, orderId: string): string => `order ${saleNumber(cloud, orderId)}, handed over unpaid`;
+
 function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)): string | null {
   const { cloud, entityType, kind, actor } = authored;
   const sent = sentRowOf(authored);
@@ -70,8 +75,8 @@ function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)): string
       : null;
   }
   const order = ['sales', 'orders'].includes(entityType) && cloud.db.get('sales', saleIdOf(authored));
-  const isLetGo = Boolean(asRecord(sent.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
-  if (order && isLetGo) return `order ${saleNumber(cloud, order.id)}, handed over unpaid`;
+  const isLetGo = isSaidLetGo(sent);
+  if (order && isLetGo) return letGoText(cloud, order.id);
   if (entityType !== 'transactions' || kind === 'delete') return null;
   const id = rowIdOf({ ...authored, payload: sent });
   const number = saleNumber(cloud, id, firstText(sent.payment_ref));
@@ -195,8 +200,13 @@ function workOf(authored: AuthoredOperation): { line: string; at: string } | nul
   const { cloud, madeAt, clockAheadMs, entityType, found } = authored;
   const payment = entityType === 'transactions' && found.get('payment');
   // Its till had not heard that the order has come onto an account, was paid or called off, and so sends it as paid.
-  if (payment)
-    return workOf({ ...authored, entityType: 'credit_transactions', payload: asRecord(payment), clockAheadMs: 0 });
+  if (payment) {
+    const paid = { ...authored, entityType: 'credit_transactions', payload: asRecord(payment), clockAheadMs: 0 };
+    const [work, sent] = [workOf(paid), sentRowOf(authored)];
+    // A pesewa of it does not hide who is said to have let the rest go.
+    const orderId = rowIdOf({ ...authored, payload: sent });
+    return work && isSaidLetGo(sent) ? { ...work, line: `${work.line}; ${letGoText(cloud, orderId)}` } : work;
+  }
   const trade = tradeOf(authored);
   const line = trade ? `${trade}${termsOf(authored)}` : otherWorkOf(authored);
   const time = trade ? firstText(sentRowOf(authored).created_at, madeAt) : madeAt;
