@@ -1,5 +1,6 @@
 import { createHmac, hash, timingSafeEqual } from 'node:crypto';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { narrowed } from '#lib/trade/people/queued-proof.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
 
@@ -56,15 +57,16 @@ export function readToken(
   return hasExpired(claims, atMs) ? null : claims;
 }
 
-/** Holds for this one thing alone. Nobody can make the whole token of it again, nor one for anything else. */
-export function narrowToken(token: string, thing: string): string {
-  const end = token.lastIndexOf('.') + 1;
-  return token.slice(0, end) + digest(`${thing}:${token.slice(end)}`);
+export const narrowToken = (token: string, thing: string): string => narrowed(token, thing, digest);
+
+/** What a narrowed token was made of. */
+export function wholeToken(cloud: Cloud, purpose: Purpose, token: string): string {
+  const content = token.slice(0, token.lastIndexOf('.'));
+  return `${content}.${signature(cloud, purpose, content)}`;
 }
 
 /** The claims of a token that was narrowed to this thing, also once it has expired. */
 export function readNarrowed(cloud: Cloud, purpose: Purpose, token: string, thing: string): JsonRecord | null {
-  const content = token.slice(0, token.lastIndexOf('.'));
-  const whole = `${content}.${signature(cloud, purpose, content)}`;
+  const whole = wholeToken(cloud, purpose, token);
   return sameSecret(token, narrowToken(whole, thing)) ? readToken(cloud, purpose, whole, 0) : null;
 }

@@ -1,11 +1,12 @@
 // A shared till sends what colleagues wrote, so each row is judged by its author's rights, else by the caller's.
 
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { isNarrowed, queuedWords } from '#lib/trade/people/queued-proof.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Caller } from '../../core/call.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save } from '../../core/rows.ts';
-import { digest, hasExpired, narrowToken, readNarrowed, readToken, signToken } from '../../core/signing.ts';
+import { digest, hasExpired, narrowToken, readNarrowed, readToken, signToken, wholeToken } from '../../core/signing.ts';
 import { denialOf, deviceKeyOf, isBlockedAt, isSameBusiness } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { hasEverHadJob, heldBy } from '../../members/past-rights.ts';
@@ -38,10 +39,12 @@ const ownTokens = new WeakMap<Actor, string>();
 
 const changeOf = (operation: Operation): string => `${operation.id}:${requestHash(operation)}`;
 
-/** What an earlier answer proves of this row alone. */
+/** What an earlier answer proves of this row alone, or its till, as its author signed out. */
 function readProof(cloud: Cloud, token: string, operation: Operation): JsonRecord | null {
   const claims = readNarrowed(cloud, 'author', token, changeOf(operation));
-  return claims && { row: digest(changeOf(operation)), ...claims };
+  return claims
+    ? { row: digest(changeOf(operation)), ...claims }
+    : readNarrowed(cloud, 'author', token, queuedWords(operation.sent));
 }
 
 function claimsOf(cloud: Cloud, caller: Actor, operation: Operation, madeMs: number): JsonRecord | null {
@@ -96,7 +99,8 @@ export function authorProof(cloud: Cloud, caller: Actor, operation: Operation): 
   if (claims?.row) return String(operation.authorToken);
   const own = ownTokens.get(caller) ?? signed(cloud, claimsFor(cloud, caller, cloud.deviceKey));
   ownTokens.set(caller, own);
-  return narrowToken(claims ? String(operation.authorToken) : own, changeOf(operation));
+  const token = claims ? String(operation.authorToken) : own;
+  return narrowToken(isNarrowed(token) ? wholeToken(cloud, 'author', token) : token, changeOf(operation));
 }
 
 /**

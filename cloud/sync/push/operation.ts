@@ -26,6 +26,8 @@ export interface Operation {
   /** How often the device has had it refused. */
   retryCount: number;
   authorToken: unknown;
+  /** As it came, which its proof may name. */
+  sent: JsonRecord;
   /** Who made the change, as its device says. */
   queuedBy: string | null;
   /** By how much the clock of its device runs ahead; below 0 where it is behind. */
@@ -93,6 +95,7 @@ function readOperation(sent: JsonRecord, made: JsonRecord): Omit<Operation, 'fou
     madeAfter: firstText(made.made_after),
     retryCount: firstNumber(made.retry_count) ?? 0,
     authorToken: sent.outbox_author_token,
+    sent,
     queuedBy: firstText(sent.queued_by_user_id),
   };
 }

@@ -3,6 +3,7 @@ import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { errorThen, nowIso, parseTimeMs, toIso } from '#lib/time.ts';
+import { isNarrowed } from '#lib/trade/people/queued-proof.ts';
 import { asRecord, firstText, type JsonRecord, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { clockAheadMs, clockSetMs, lastCloudTime, setSinceMs } from '../cloud/clock.ts';
@@ -191,6 +192,8 @@ async function findStepToJoin(
   if (!last || last.created_by_user_id !== author.created_by_user_id || last.sync_status === 'processing') return null;
   if (isInDoubt(last) || isRemoval(last.payload) || isListingRefused(last) || settlesMoney(entityType, last.payload))
     return null;
+  // What was proven of it as they signed out names its words.
+  if (last.outbox_author_token && isNarrowed(last.outbox_author_token)) return null;
   if (wasClockSet(last) || (PRICED.includes(entityType) && (await wasSoldSince(last, db)))) return null;
   const isCreate = last.operation === 'create';
   return (isCreate ? isEdit(payload) : isEdit(last.payload) === isEdit(payload)) ? last : null;

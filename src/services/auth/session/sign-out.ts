@@ -23,7 +23,7 @@ async function revokeStoredSession({ userId }: SessionEnd): Promise<void> {
   await withTimeoutOr(revoking, REVOKE_WAIT_MS, undefined);
 }
 
-const forgetTokens = async () => (await outboxTokens()).forgetNeedlessAuthorTokens();
+const forgetTokens = async () => (await outboxTokens()).forgetAuthorTokens(await isOnline());
 
 /** Without a cause it is the user's own "Log out", the one sign-out that wipes cart and parked tills. */
 export function logout(cause: SessionEndCause = 'logout'): Promise<void> {
@@ -34,8 +34,7 @@ export function logout(cause: SessionEndCause = 'logout'): Promise<void> {
     clearSessionPolicyActivity();
     useAuthStore.setState({ ...SIGNED_OUT, deviceAuthStatus: null });
     await clearSessionStateOnLogout(end);
-    // Without a network they may sign in again here before anybody can send what they did.
-    if (await isOnline()) await attempt('[AuthService] Failed to forget author tokens', forgetTokens);
+    await attempt('[AuthService] Failed to forget author tokens', forgetTokens);
   }, failureText('Logout failed'));
 }
 

@@ -22,6 +22,7 @@ import {
   restoreUserStoreState,
   runCriticalConvergence,
 } from '../session/outlet-state.ts';
+import { outboxTokens } from '../session/server-session.ts';
 import { clearSessionStateForUserSwitch, NO_OUTLET, SIGNED_OUT } from '../session/session-cleanup.ts';
 import { getSessionTokenRole } from '../session/session-token.ts';
 import { markUncleanShutdown } from '../session/shutdown.ts';
@@ -54,6 +55,14 @@ const loginFailed = (error: unknown): Partial<AuthStoreState> => ({
   error: hasApiStatus(error, 409) ? null : errorMessage(error, 'Login failed'),
 });
 
+/** Nobody else's stay readable here, also where they could not sign out. */
+const openTokens = (userId: string, passcode: string, isOffline: boolean) =>
+  attempt('[AuthStore] Failed to open author tokens', async () => {
+    const tokens = await outboxTokens();
+    await tokens.forgetAuthorTokens(!isOffline);
+    await tokens.openAuthorTokens(userId, passcode, isOffline);
+  });
+
 /** The last step of every kind of sign-in. */
 function beginSession(session: Partial<AuthStoreState> & Pick<AuthStoreState, 'requiresPasscodeRotation'>): void {
   useSessionLockStore.getState().unlock();
@@ -72,6 +81,7 @@ function beginSession(session: Partial<AuthStoreState> & Pick<AuthStoreState, 'r
 export async function adoptLogin(reply: LoginResponse, passcode: string, loginPhone?: string): Promise<void> {
   const { user, store, membershipId } = reply;
   await storeAuthData(reply, { loginPhone });
+  await openTokens(user.id, passcode, false);
   const role = getSessionTokenRole(reply.token);
   await seedOfflinePasscodeAfterLogin({
     user,
@@ -147,6 +157,7 @@ export function loginWithOfflinePasscode(query: OfflinePasscodeQuery): Promise<O
       if (previousUserId) await clearSessionStateForUserSwitch(previousUserId, user.id);
     }
     await storeIdentity(user);
+    await openTokens(user.id, query.passcode, true);
     await rememberOutlet(user.id, store?.id ?? null);
     beginSession({
       user,

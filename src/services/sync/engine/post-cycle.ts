@@ -10,7 +10,7 @@ import { noteAcceptedUpload } from '#services/auth/session/offline-read-only.ts'
 import { isTokenRejected } from '#services/auth/session/server-session.ts';
 import { deleteOldStockNotes } from '#services/inventory/old-movements.ts';
 import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
-import { forgetNeedlessAuthorTokens } from '#services/outbox/forget-tokens.ts';
+import { forgetAuthorTokens } from '#services/outbox/forget-tokens.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { SYNC_STATE_KEYS } from '#services/outbox/state-keys.ts';
 import { getSummary, publishQueueSummaryToEvents } from '#services/outbox/summary.ts';
@@ -96,7 +96,7 @@ export async function runPostCycleTasks(
   await step('Failed to write the sync audit', () => logSyncAudit(result));
   if (status !== 'skipped') await step('Failed to note what fails', () => noteCycleFault(storeId, result.fault));
   if (succeeded > 0) await step('Failed to note the uploads', noteAcceptedUpload);
-  if (result.didSync) await step('Failed to forget author tokens', forgetNeedlessAuthorTokens);
+  if (result.didSync) await step('Failed to forget author tokens', () => forgetAuthorTokens(true));
   if (status === 'success') {
     await stampSuccess(result, storeId);
     void step('Failed to send security events', flushSecurityAuditQueue);

@@ -2,6 +2,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { authHooks } from '#services/auth/hooks.ts';
@@ -21,6 +22,7 @@ import { resetSession } from '#tests/session.ts';
 import { createUser } from '../../../../cloud/auth/accounts.ts';
 import { setPasscode } from '../../../../cloud/auth/passcodes.ts';
 import { createBusiness, createOutlet } from '../../../../cloud/stores/outlets.ts';
+import { sale } from '../../../../cloud/testing/operations.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
 import { converge } from '../download/convergence.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
@@ -100,6 +102,34 @@ test('a manager whose line breaks right after the sign-in can leave a void to th
   await logout();
   await signIn(akosua);
   expect([await statusOf(saleId), await listOpenQueueItems()]).toEqual(['cancelled', []]);
+});
+
+test('a manager who signs in twice without a network leaves nothing with which others could write in that name', async () => {
+  const other = await sell();
+  await triggerForegroundSync();
+  setNetworkOnline(false);
+  await voidTransaction(saleId);
+  await logout();
+  await loginWithOfflinePasscode({ ...kwabena, storeId });
+  await voidTransaction(other);
+  await logout();
+
+  const left = await db.all<{ proof: string }>('SELECT outbox_author_token AS proof FROM sync_queue');
+  const stored = keyValueStorage.keys().map((key) => String(keyValueStorage.getItem(key)));
+  const proofs = [...left.map(({ proof }) => proof), ...stored].filter((text) => text?.includes('.'));
+  expect(proofs.length).toBeGreaterThan(2);
+  const cashier = await cloud.signIn('akosua', 'adum', await getOrCreateDeviceId());
+  const sold = proofs.map((outbox_author_token, index) => ({ ...sale(`sold-${index}`), outbox_author_token }));
+  await cashier.push(...sold);
+  const sellers = await Promise.all(sold.map((_, index) => cloud.row('transactions', `sold-${index}`)));
+  expect([...new Set(sellers.map(({ cashier_id }) => cashier_id))]).toEqual([akosua.id]);
+
+  await signIn(akosua);
+  expect([await statusOf(saleId), await statusOf(other), await listOpenQueueItems()]).toEqual([
+    'cancelled',
+    'cancelled',
+    [],
+  ]);
 });
 
 test('who signs out with a network leaves no token, and what they do offline afterwards waits for them', async () => {

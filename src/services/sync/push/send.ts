@@ -1,6 +1,6 @@
 import { reportOf } from '#lib/attempt.ts';
 import { MINUTE_MS, msSince, nowIso, nowMs } from '#lib/time.ts';
-import { asRecords, parseJson } from '#lib/values.ts';
+import { asRecords } from '#lib/values.ts';
 import { getDeviceMetadata, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { APP_VERSION } from '#platform/version.ts';
@@ -9,7 +9,7 @@ import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { isClockMeasured, likelyClockAheadMs, noteCloudTime, questionNow, setSinceMs } from '#services/cloud/clock.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
-import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
+import { queuedChange } from '#services/outbox/queued-change.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { keepFeedMark, newestFeedPlace } from '../pull/feed-marks.ts';
@@ -37,17 +37,8 @@ const tokenOf = (row: OutboxRow, here: Author): string | null =>
   (row.created_by_user_id === here.created_by_user_id && !row.restored_at ? here.outbox_author_token : null);
 
 const toOperation = (row: OutboxRow, here: Author) => ({
-  id: row.id,
-  entity_type: row.entity_type,
-  entity_id: row.entity_id,
-  operation: row.operation,
-  payload: withoutLocalQueueKeys(parseJson(row.payload) ?? null),
-  client_timestamp: row.client_timestamp,
+  ...queuedChange(row),
   retry_count: row.retry_count,
-  queued_by_user_id: row.created_by_user_id,
-  queued_at: row.created_at,
-  made_after: row.made_after,
-  clock_ahead_ms: row.clock_ahead_ms,
   clock_set_ms: row.clock_set_ms,
   outbox_author_token: tokenOf(row, here),
 });

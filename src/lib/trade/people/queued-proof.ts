@@ -1,0 +1,36 @@
+// A till proves whose change it sends. As somebody signs out there, the proof of each change that still waits is narrowed to that
+// one, in its own words: whoever finds it can write nothing else in their name.
+
+import { asRecord, omit } from '../../values.ts';
+
+/** How it meets what the cloud has by now is added to it later, whoever is signed in. */
+const ADDED_LATER = ['base_version', 'version', 'conflict_hint', 'conflict_resolution'];
+
+interface Queued {
+  id?: unknown;
+  entity_type?: unknown;
+  entity_id?: unknown;
+  operation?: unknown;
+  payload?: unknown;
+  client_timestamp?: unknown;
+  queued_at?: unknown;
+  made_after?: unknown;
+  clock_ahead_ms?: unknown;
+}
+
+/** As it is sent. */
+export const queuedWords = (change: Queued): string =>
+  JSON.stringify([
+    ...[change.id, change.entity_type, change.entity_id, change.operation, omit(asRecord(change.payload), ADDED_LATER)],
+    ...[change.client_timestamp, change.queued_at, change.made_after, change.clock_ahead_ms].map(
+      (said) => said ?? null,
+    ),
+  ]);
+
+/** Holds for this one thing alone. Nobody can make the whole token of it again, nor one for anything else. */
+export function narrowed(token: string, thing: string, digest: (text: string) => string): string {
+  const end = token.lastIndexOf('.') + 1;
+  return token.slice(0, end) + digest(`${thing}:${token.slice(end)}`);
+}
+
+export const isNarrowed = (token: string): boolean => /\.[0-9a-f]{64}$/.test(token);
