@@ -364,6 +364,7 @@ export const sale_tenders = table({
   till_status: text, // the payment status that the sale was rung up with
   settled: flag.default(0), // a till said later that it is paid
   delivered_by: text.orNull, // of an order that came before it was handed over
+  credit_at_door_cents: cents.default(0), // what other money of its customer had paid for it as it left
   card_by: text.orNull, // who has sent that the shop's card terminal paid, since it was last paid otherwise
   paid_by: text.orNull, // who was paid for it at the door, without an account
   account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to

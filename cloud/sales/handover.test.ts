@@ -322,6 +322,16 @@ test.each([
     () => operation('use_credit_allocations', { ...AKUA, sale_id: 'order', amount_cents: 16_000 }),
     '₵160.00',
   ],
+  [
+    'a pesewa of another payment',
+    () => [ledgerRow('payment', -1, { id: 'paid' }), allocation('paid', 'order', 1)],
+    '₵159.99 of order #ORDER',
+  ],
+  [
+    'its own debt, which comes only now',
+    () => ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' }),
+    '₵160.00 of order #ORDER',
+  ],
 ])(
   'what has paid for goods that were sold meanwhile pays for no order at the door, by %s, unread',
   async (_, row, left) => {
@@ -329,7 +339,7 @@ test.each([
     await pass(1);
     await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
     await pass(1);
-    await rep.push(row(), ofSale('order', -5), delivered('order'));
+    await rep.push(...[row()].flat(), ofSale('order', -5), delivered('order'));
     await pass(1);
     await cashier.push();
     expect(await readBy(manager)).toContainEqual(expect.stringMatching(left));
@@ -437,6 +447,15 @@ test.each([
       await rep.push(operation('use_credit_allocations', { ...AKUA, sale_id: 'second', amount_cents: 32_000 }));
     },
   ],
+  [
+    'a payment that is said to have yet to clear',
+    (orders: string[]) =>
+      rep.push(
+        ...orders.map((id) => ledgerRow('debit', 32_000, { id: codBookingDebitIdForSale(id), transaction_id: id })),
+        ledgerRow('payment', -32_000, { id: 'paid' }),
+      ),
+    () => rep.push(allocation('paid', 'second', 32_000, { status: 'pending' })),
+  ],
 ])(
   'whoever runs the outlet reads of an order at the door that is owed again, as %s goes to the next one',
   async (_, before, then) => {
@@ -452,11 +471,50 @@ test.each([
   },
 );
 
+const booked = (id: string, more = {}) => [
+  sale(id, 5, { ...AT_DOOR, ...AKUA, ...more }),
+  ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale(id), transaction_id: id, ...more }),
+];
+
+test('store credit that has paid for one order at the door pays for no earlier one that comes later', async () => {
+  const created_at = ago(0);
+  await pass(1);
+  await cashier.push(ledgerRow('payment', -16_000), ...booked('first'));
+  await manager.push(ofSale('first', -5), delivered('first'));
+  await rep.push(...booked('second', { created_at }), ofSale('second', -5), delivered('second'));
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringMatching(/₵160.00 of order #SECOND$/)]);
+});
+
+test('an order at the door is not paid by store credit that it says it spent, where there was none', async () => {
+  const metadata = { ...LATER.metadata, creditApplied: 16_000 };
+  await rep.push(sale('order', 5, { ...AT_DOOR, ...AKUA, metadata }), ofSale('order', -5), delivered('order'));
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringMatching(/₵160.00 of order #ORDER$/)]);
+});
+
+test.each([
+  ['a deposit', () => rep.push(), 0],
+  ['a payment whose share comes late, as the line broke', () => rep.push(allocation('paid', 'order', 16_000)), 0],
+  [
+    'a deposit, though its customer has bought on account since',
+    () => cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' })),
+    16_000,
+  ],
+])('nobody is asked about an order at the door that is paid by %s', async (_, then, cents) => {
+  await cashier.push(...booked('order'));
+  await rep.push(ledgerRow('payment', -16_000, { id: 'paid' }));
+  await pass(1);
+  await then();
+  await rep.push(ofSale('order', -5), delivered('order'));
+  await pass(24);
+  await cashier.push();
+  expect([await owed(), await readBy(manager, 'unpaid_goods')]).toEqual([cents, []]);
+});
+
 test('who takes money for one order has not handed over another that is owed', async () => {
-  const booked = (id: string) => [
-    sale(id, 5, { ...AT_DOOR, ...AKUA }),
-    ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale(id), transaction_id: id }),
-  ];
   const letGo = letGoBy(DEMO_PEOPLE.kwabena.id);
   await manager.push(...booked('first'), ofSale('first', -5), delivered('first', letGo));
   await pass(24);

@@ -1,15 +1,18 @@
-// Tills hand over an order at the door once it is paid. The cloud takes it where only a part of the money has come, for its price may
-// have changed since, or a cheque has bounced. Whoever keeps the rest could say so too, and its customer would owe that.
+// An order at the door leaves once it is paid. The cloud takes it where only a part of the money has come, for its price may have changed
+// since, or a cheque has bounced. Whoever keeps the rest could say so too, and its customer would owe that. So the cloud keeps how much other
+// money of its customer had paid for it as it left. All the rest has to come as money of its own, and what paid for it pays for nothing else.
 
 import { formatCurrency } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import type { OpenOrder } from '#lib/trade/orders/open-orders.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
-import { balanceOf, entriesNaming, type LedgerRow } from '../customers/ledger.ts';
+import { save } from '../core/rows.ts';
+import { entriesNaming } from '../customers/ledger.ts';
 import { openOrder, openOrdersOfCustomer } from '../customers/open-orders.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName, uploadsOf } from '../members/members.ts';
@@ -21,40 +24,36 @@ import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
 import { ROUNDING_CENTS } from './lines.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
-/** Call once an order is handed over. Its payment may come right behind, where anything is due. */
-export function awaitPaidAtDoor(cloud: Cloud, sale: Sale, at: string): void {
-  const { id: record_id, store_id, payment_method } = sale;
-  if (payment_method !== 'cod' || openOrder(cloud, sale).pickableCents <= ROUNDING_CENTS) return;
-  gather(cloud, { kind: 'paid_at_door', record_id, store_id, user_id: cloud.workerId, at }, ROWS_COME_WITHIN_MS);
-}
-
-/** What is open of this customer's orders at the door that have left. */
-export const openPastDoor = (cloud: Cloud, customerId: string): Map<string, number> =>
-  new Map(
-    openOrdersOfCustomer(cloud, customerId).flatMap(({ id, pickableCents }) => {
-      const sale = cloud.db.get('sales', id);
-      return sale?.payment_method === 'cod' && DELIVERED.includes(sale.fulfillment_status) ? [[id, pickableCents]] : [];
-    }),
-  );
+/** Of two orders, whether the first was on the account before the whole second one was. */
+const CHARGED_BEFORE = `SELECT min(rowid) < (SELECT max(rowid) FROM credit_transactions
+    WHERE transaction_id = ?2 AND type = 'debit' AND deleted_at IS NULL AND cause IS NOT 'order_changed')
+  FROM credit_transactions WHERE transaction_id = ?1 AND type = 'debit'`;
 
 /**
- * Call once money has gone to another of their orders, with what was open before: these were paid for as they left. What comes with its
- * share has covered them only until that.
+ * How much of it other money of its customer pays. That is the oldest order's, by its date. But what had paid for others before this one came
+ * onto the account is no credit.
  */
-export function awaitOpenedAgain(
-  cloud: Cloud,
-  customerId: string,
-  before: ReadonlyMap<string, number>,
-  payment?: LedgerRow,
-): void {
-  const isNew = cloud.changes.some(({ row, operation }) => operation === 'create' && row.id === payment?.id);
-  for (const [id, cents] of openPastDoor(cloud, customerId)) {
-    // What has left in the same upload may have been covered by it.
-    if (isNew && !cloud.changes.some(({ row }) => row.id === id)) continue;
-    const sale = cloud.db.get('sales', id);
-    if (sale && cents - (before.get(id) ?? 0) > ROUNDING_CENTS) awaitPaidAtDoor(cloud, sale, cloud.nowIso());
-  }
+function creditFor(cloud: Cloud, { customer_id }: Sale, { id, uncoveredCents, pickableCents }: OpenOrder): number {
+  const cents = uncoveredCents - pickableCents;
+  if (cents <= 0 || !customer_id) return 0;
+  const owed = openOrdersOfCustomer(cloud, customer_id).filter((other) => other.pickableCents > 0);
+  const taken = owed.filter((other) => cloud.db.number(CHARGED_BEFORE, other.id, id));
+  return Math.max(0, cents - sumBy(taken, (other) => other.pickableCents));
 }
+
+/** Call once an order is handed over. Its payment may come right behind, and so may what says that there was none. */
+export function awaitPaidAtDoor(cloud: Cloud, sale: Sale, at: string): void {
+  const { id, store_id, payment_method } = sale;
+  if (payment_method !== 'cod') return;
+  const credit_at_door_cents = creditFor(cloud, sale, openOrder(cloud, sale));
+  if (credit_at_door_cents > 0) save(cloud, 'sale_tenders', { id, credit_at_door_cents });
+  const news = { kind: 'paid_at_door', record_id: id, store_id, user_id: cloud.workerId, at };
+  gather(cloud, news, ROWS_COME_WITHIN_MS);
+}
+
+/** What is missing of the money that was due for an order as it left. */
+const missingCents = (cloud: Cloud, { id, uncoveredCents }: OpenOrder): number =>
+  uncoveredCents - (cloud.db.get('sale_tenders', id)?.credit_at_door_cents ?? 0);
 
 /** Who runs the outlet has let it go unpaid, and reads of that if somebody else says so. */
 function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
@@ -72,7 +71,7 @@ function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): { cents: nu
   const isSaid = isCalledOff(sale) || isLetGo(cloud, sale);
   const coming = sumBy(later, ({ amount_cents }) => Math.abs(amount_cents));
   return {
-    cents: isSaid ? 0 : openOrder(cloud, sale).pickableCents - coming,
+    cents: isSaid ? 0 : missingCents(cloud, openOrder(cloud, sale)) - coming,
     hadBounced: later.length < bounced.length,
   };
 }
@@ -97,36 +96,62 @@ export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered):
   }
 }
 
-/** Whatever has changed of it since, such as the visit on which it was taken. */
-function isJustTaken(cloud: Cloud, { id, created_at }: LedgerRow): boolean {
-  const [first] = uploadsOf(cloud, 'credit_transactions', id);
-  const heardAt = firstText(asRecord(first?.answer).server_timestamp) ?? created_at;
+interface MovedMoney {
+  customerId: string;
+  /** Null is what is owed on no order. */
+  saleId: string | null;
+  /** Null is store credit. */
+  paymentId: string | null;
+}
+
+/** Tills share a payment out as they take it. Until then it only seems to have paid the oldest order. */
+function isJustTaken(cloud: Cloud, paymentId: string | null): boolean {
+  const payment = cloud.db.get('credit_transactions', paymentId);
+  if (payment?.recorded_by !== cloud.workerId) return false;
+  // Whatever has changed of it since, such as the visit on which it was taken.
+  const [first] = uploadsOf(cloud, 'credit_transactions', payment.id);
+  const heardAt = firstText(asRecord(first?.answer).server_timestamp) ?? payment.created_at;
   return heardAt >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
 }
 
-/** Call once store credit has paid for the order. Whoever owes more than what is left of it had none: other goods are unpaid now. */
-const hadCredit = (cloud: Cloud, order: Sale): boolean =>
-  balanceOf(cloud, order.customer_id ?? '') <= openOrder(cloud, order).uncoveredCents + ROUNDING_CENTS;
-
 /**
- * Tills share a payment out as they take it. Whoever lets an earlier one pay for an order at the door may be paid for that as well. But the
- * line may also have broken between the two.
+ * What is owed on each order that has left, and on all others where money that was there before may pay at a door. What waits there for an
+ * order on no account is taken off, as it comes from nowhere else.
  */
-export function tellOfEarlierMoney(cloud: Cloud, payment: LedgerRow | undefined, saleId: string | null, cents: number) {
-  const order = cloud.db.get('sales', saleId);
-  if (order?.payment_method !== 'cod') return;
-  if (payment ? isJustTaken(cloud, payment) : hadCredit(cloud, order)) return;
+function owedBeside(cloud: Cloud, { customerId, saleId, paymentId }: MovedMoney): Map<string, number> {
+  const isToDoor = cloud.db.get('sales', saleId)?.payment_method === 'cod';
+  const isEarlier = isToDoor && !isJustTaken(cloud, paymentId);
+  const centsOf = (order: OpenOrder): number => {
+    const sale = cloud.db.get('sales', order.id);
+    if (order.id === saleId) return isEarlier && paymentId && !order.isOnAccount ? 0 - order.pickableCents : 0;
+    const hasLeft = sale?.payment_method === 'cod' && DELIVERED.includes(sale.fulfillment_status);
+    if (hasLeft) return Math.max(order.pickableCents, missingCents(cloud, order));
+    return isEarlier ? order.pickableCents : 0;
+  };
+  return new Map(openOrdersOfCustomer(cloud, customerId).map((order) => [order.id, centsOf(order)]));
+}
+
+/** `move` gives money of the customer's account to an order. Whoever takes what has paid for others may be paid for that at a door. */
+export function moveMoney(cloud: Cloud, moved: MovedMoney, move: () => void): void {
+  const before = owedBeside(cloud, moved);
+  move();
+  const after = owedBeside(cloud, moved);
   const by = cloud.workerId;
   const name = displayName(cloud, by);
-  tellOf(cloud, {
-    store_id: order.store_id,
-    by,
-    type: 'unpaid_goods',
-    subject: `Orders at the door, paid from earlier payments by ${name}`,
-    body: `These orders were to be paid at the door, and ${name} has let money pay for them that had come in before. Please ask their customers whether they have paid at the door as well.`,
-    at: cloud.nowIso(),
-    line: `${formatCurrency(cents, order.currency)} of order ${saleNumber(cloud, order.id)}`,
-  });
+  for (const id of new Set([...before.keys(), ...after.keys()])) {
+    const sale = cloud.db.get('sales', id);
+    const cents = (after.get(id) ?? 0) - (before.get(id) ?? 0);
+    if (!sale || cents <= ROUNDING_CENTS) continue;
+    tellOf(cloud, {
+      store_id: sale.store_id,
+      by,
+      type: 'unpaid_goods',
+      subject: `Earlier payments, used for other orders by ${name}`,
+      body: `${name} has let money that had come in before pay for an order. It may have paid for others, which are owed again now. Please ask the customers of these orders what they have paid, and to whom.`,
+      at: cloud.nowIso(),
+      line: `${formatCurrency(cents, sale.currency)} of order ${saleNumber(cloud, id)}`,
+    });
+  }
 }
 
 /**

@@ -14,7 +14,7 @@ import { entriesNaming, type LedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { accountHolderOf, chargeBeforePayment, evenOutDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { wasChanged } from '../../sales/order-stock.ts';
-import { awaitOpenedAgain, openPastDoor, tellOfEarlierMoney } from '../../sales/paid-at-door.ts';
+import { moveMoney } from '../../sales/paid-at-door.ts';
 import { moveShare, SHARE_STEPS, type ShareTable, shareStatusOf } from '../../sales/payment-shares.ts';
 import {
   allocationsOf,
@@ -121,10 +121,10 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     : undefined;
   const clearing = payment ? clearingOf(payment) : null;
   const isGone = sentStatus === 'reversed' || (payment && wentBackWithVoid(cloud, payment));
-  const counted = clearing === null ? sentStatus : shareStatusOf(clearing);
+  // Only a cheque's share waits.
+  const counted = clearing === null ? 'applied' : shareStatusOf(clearing);
   const status = isGone ? 'reversed' : counted;
   const customer_id = customerIdOf(authored);
-  const openBefore = openPastDoor(cloud, customer_id);
 
   if (status !== 'reversed') {
     if (needsPayment && !payment) throw parentMissing();
@@ -156,11 +156,8 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     authored.found.set('spentCredit', amount_cents);
     tellNamed(authored, null, allocation.recorded_by);
   }
-  if (payment?.transaction_id !== sale_id && status !== 'reversed')
-    tellOfEarlierMoney(cloud, payment, sale_id, amount_cents);
   if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
   for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
-  awaitOpenedAgain(cloud, customer_id, openBefore, payment);
 }
 
 /** One settlement is one row for each sale, under whatever id it comes again. */
@@ -173,6 +170,13 @@ function sameSettlementId({ cloud, actor, payload }: AuthoredOperation): string 
     store_id: actor.store.id,
     deleted_at: null,
   })?.id;
+}
+
+/** What has paid for something else may pay for an order at the door. */
+function giveMoney(authored: AuthoredOperation, give: () => void): void {
+  const { cloud, payload } = authored;
+  const [saleId, paymentId] = [firstText(payload.sale_id), firstText(payload.credit_transaction_id)];
+  moveMoney(cloud, { customerId: customerIdOf(authored), saleId, paymentId }, give);
 }
 
 const sentStatusOf = ({ payload }: AuthoredOperation): string =>
@@ -192,7 +196,7 @@ const allocations = (table: ShareTable): EntityHandler => ({
       ownRow(authored, table, sentId)?.id ??
       (table === 'use_credit_allocations' ? sameSettlementId(authored) : undefined);
     if (knownId) moveShare(authored.cloud, table, knownId, sentStatus);
-    else addAllocation(authored, table, sentId, sentStatus);
+    else giveMoney(authored, () => addAllocation(authored, table, sentId, sentStatus));
 
     const row = wire(authored.cloud.db, table, { id: knownId ?? sentId });
     const isAsSent =

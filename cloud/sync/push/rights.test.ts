@@ -37,7 +37,7 @@ beforeEach(async () => {
     saleOnAccount('other order', 2, LATER),
     ledgerRow('cheque', -100, cheque('pending')),
     ledgerRow('payment', -100, { id: 'payment' }),
-    allocation('payment', 'owed', 50, { id: 'share', status: 'pending' }),
+    allocation('cheque', 'owed', 50, { id: 'share', status: 'pending' }),
   );
 });
 
@@ -105,7 +105,7 @@ const ROWS: [what: string, rights: Right[], row: PushedOperation][] = [
   ['a cheque cleared', RUNS_OUTLET, change('credit_transactions', { ...cheque('cleared'), amount_cents: -100 })],
   ['a cheque Cleared', RUNS_OUTLET, change('credit_transactions', { ...cheque('Cleared'), amount_cents: -100 })],
   ['a share', ['payments:process'], allocation('payment', 'owed', 10)],
-  ['a share settled', RUNS_OUTLET, allocation('payment', 'owed', 50, { id: 'share', status: 'applied' })],
+  ['a share settled', RUNS_OUTLET, allocation('cheque', 'owed', 50, { id: 'share', status: 'applied' })],
   [
     'a share of an earlier balance',
     ['payments:process'],
