@@ -16,6 +16,7 @@ import {
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { BUYER_PAID_SOMETHING } from '#lib/trade/money/payment-status.ts';
 import { clearedDebtCents, returnedTaxCents } from '#lib/trade/money/refunds.ts';
+import { bookingRaisedBySql } from '#lib/trade/orders/booking-changes.ts';
 import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/orders/short-supply.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { rungUpBySql } from '#lib/trade/people/rung-up-by.ts';
@@ -190,7 +191,8 @@ const salesSql = (condition?: string) =>
     'sales',
     'placed_at',
     `${splitsSql('sales')}, ${hasPaymentSql('sales', 's')} AS has_payment, s.discount_cents, s.shipping_cents, s.amount_paid_cents,
-     iif(s.discount_cents > 0, (SELECT ${personNameSql('users')} FROM users WHERE id = ${rungUpBySql('s')}), NULL) AS discounted_by,
+     iif(s.discount_cents > 0, (SELECT ${personNameSql('users')} FROM users
+       WHERE id = COALESCE(${bookingRaisedBySql('s.')}, ${rungUpBySql('s')})), NULL) AS discounted_by,
      ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
     condition,
   );

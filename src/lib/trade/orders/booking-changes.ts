@@ -29,8 +29,8 @@ export function besidesLinesCents(booked: { totalCents: number; linesCents: numb
   return besides < 0 && booked.linesCents > 0 ? Math.round((besides * nextCents) / booked.linesCents) : besides;
 }
 
-/** The sale's `source` after a change by `cents`. */
-export const withBookingChange = (source: unknown, change: { at: string; cents: number }) => ({
+/** The sale's `source` after a change by `cents`. `by`: who has changed it. */
+export const withBookingChange = (source: unknown, change: { at: string; cents: number; by: string }) => ({
   ...asRecord(source),
   bookingChanges: [...asRecords(asRecord(source).bookingChanges), change],
 });
@@ -41,3 +41,7 @@ export const bookingWasChangedSql = (sale = ''): string => `instr(${sale}source,
 /** SQL: a row for each of these changes, as JSON in `value`. */
 export const bookingChangesSql = (sale: string): string =>
   `json_each(iif(json_valid(${sale}source), ${sale}source, '{}'), '$.bookingChanges')`;
+
+/** SQL over a row of `sales`: who has let the order grow last. */
+export const bookingRaisedBySql = (sale: string): string => `(SELECT value ->> '$.by' FROM ${bookingChangesSql(sale)}
+  WHERE value ->> '$.cents' > 0 ORDER BY key DESC LIMIT 1)`;

@@ -17,8 +17,11 @@ const SPENT_CREDIT = `SELECT m.sale_id AS id, m.at AS placedAt, c.name AS custom
   WHERE m.store_id = ?1 AND m.at >= ?2 AND m.at < ?3 AND m.kind = 'sale' AND m.place = 'account'
     AND NOT ${CALLED_OFF.sql('t.payment_status')}`;
 
-/** Whoever has let it pay, or has put an order at the door onto the account, may be somebody else than its seller. */
-const SPENT_BY = `COALESCE((SELECT spent.recorded_by FROM use_credit_allocations spent
+/**
+ * Whoever has let it pay, has changed the order, or has put one at the door onto the account may be somebody else than its seller. Only
+ * a device says who has charged any other.
+ */
+const SPENT_BY = `COALESCE(iif(debt.cause = 'order_changed', debt.recorded_by, NULL), (SELECT spent.recorded_by FROM use_credit_allocations spent
   WHERE spent.sale_id = t.id AND spent.status = 'applied' AND spent.deleted_at IS NULL
   ORDER BY spent.created_at DESC LIMIT 1), iif(t.payment_method = 'cod', COALESCE((SELECT share.recorded_by FROM payment_allocations share
     JOIN credit_transactions ahead ON ahead.id = share.credit_transaction_id AND ahead.created_at < debt.created_at

@@ -119,12 +119,12 @@ test('a sale that was paid with store credit is listed with its customer and sel
   ]);
 });
 
-test('a sale on account is listed with its seller, as far as store credit that was there has paid it', async () => {
+test('a sale on account is listed with its seller, or who has added to it, as far as store credit that was there has paid it', async () => {
   await insertRow('customers', { id: 'ama', store_id: 's', name: 'Ama' });
   for (const id of ['Kofi', 'Yaw']) await insertRow('users', { id: id.toLowerCase(), first_name: id });
   const account = { store_id: 's', customer_id: 'ama' };
   const before = { ...account, type: 'credit', created_at: `${DAY}T08:00:00.000Z` } as const;
-  await insertRow('credit_transactions', { ...before, id: 'credit', amount_cents: -800 });
+  await insertRow('credit_transactions', { ...before, id: 'credit', amount_cents: -1000 });
   const sold = { customer_id: 'ama', cashier_id: 'kofi', payment_method: 'on_account' } as const;
   for (const [index, id] of ['all', 'in part', 'owed'].entries()) {
     const created_at = `${DAY}T1${index}:00:00.000Z`;
@@ -133,10 +133,14 @@ test('a sale on account is listed with its seller, as far as store credit that w
     await insertRow('credit_transactions', { ...debt, type: 'debit', amount_cents: 500, recorded_by: 'yaw' });
     const share = { ...account, credit_transaction_id: 'credit', sale_id: id, amount_cents: 300, recorded_by: 'yaw' };
     await insertRow('payment_allocations', { ...share, id });
+    const added = { ...debt, id: `${id}, added`, created_at: `${DAY}T1${index}:30:00.000Z`, recorded_by: 'yaw' };
+    if (id === 'all')
+      await insertRow('credit_transactions', { ...added, type: 'debit', amount_cents: 200, cause: 'order_changed' });
   }
   const listed = await listSpentCredit('s', DAY, DAY, 'Africa/Lagos');
   expect(listed).toMatchObject([
     { id: 'all', cents: 500, cashierName: 'Kofi' },
+    { id: 'all', cents: 200, cashierName: 'Yaw' },
     { id: 'in part', cents: 300, cashierName: 'Kofi' },
   ]);
 });
@@ -187,15 +191,24 @@ test.each([
   },
 );
 
-test('a discount is listed with who gave it, whoever packs the order', async () => {
+test('a discount is listed with who gave it, or let it grow, whoever packs the order', async () => {
   for (const [id, first_name] of Object.entries({ kofi: 'Kofi', yaw: 'Yaw' }))
     await insertRow('users', { id, first_name });
   const order = { discount_cents: 100, cashier_id: 'yaw', buyer_payment_status: 'paid' } as const;
   await addSale('order', 'rice', 900, order);
-  await insertRow('transactions', { id: 'order', store_id: 's', metadata: '{"cashier_id":"kofi"}' });
+  const raised = [
+    { cents: 900, by: 'yaw' },
+    { cents: -100, by: 'kofi' },
+  ];
+  await addSale('raised', 'rice', 900, { ...order, source: JSON.stringify({ bookingChanges: raised }) });
+  for (const id of ['order', 'raised'])
+    await insertRow('transactions', { id, store_id: 's', metadata: '{"cashier_id":"kofi"}' });
   const sales = await listCommercialSales('s', DAY, DAY);
   const rows = listConcessions(sales, computeDayClose(sales, 'Africa/Lagos', [DAY]));
-  expect(rows).toMatchObject([{ id: 'order', kind: 'Discount', cashierName: 'Kofi', cents: 100 }]);
+  expect(rows).toMatchObject([
+    { id: 'order', kind: 'Discount', cashierName: 'Kofi', cents: 100 },
+    { id: 'raised', kind: 'Discount', cashierName: 'Yaw', cents: 100 },
+  ]);
 });
 
 test('a category is counted unit by unit, also where one sale holds several', async () => {
