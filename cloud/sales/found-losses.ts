@@ -59,11 +59,12 @@ function noteLatePut(cloud: Cloud, { id, store_id }: JsonRecord, user_id = cloud
   gather(cloud, news, Date.parse(dueAt) - cloud.now());
 }
 
-/** By others than whoever has put something there: they could type for a moment that it is. The last figure stands beside the newest. */
-const FOUND_SINCE = `SELECT total(quantity_change) AS found, quantity_after AS counted, max(created_at)
+/** By others than whoever has put something there: they could type for a moment that it is. */
+const COUNTED_SINCE = `SELECT quantity_change AS found, quantity_after AS counted, created_at
   FROM inventory_adjustments m WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place
     AND reference_type = 'count' AND created_at >= @since
-    AND @by NOT IN (coalesce(adjusted_by, ''), coalesce(${sentBySql('inventory', 'm.id')}, ''))`;
+    AND @by NOT IN (coalesce(adjusted_by, ''), coalesce(${sentBySql('inventory', 'm.id')}, ''))
+  ORDER BY created_at DESC, rowid DESC`;
 
 const ADDED_UP_FOR_MS = 30 * DAY_MS;
 
@@ -79,25 +80,35 @@ function missingAnyway(put: number, counted: number, { cost_cents, price_cents }
   return cheap * Math.min(1, CHEAP_CENTS / likelyCost(cost_cents, price_cents));
 }
 
-/** How many no count has found there of what somebody has put at one place. What an earlier one had found too many makes none good. */
+/**
+ * How many no count has found there of what somebody has put at one place, and what lay there. What an earlier count had found too many
+ * makes none good.
+ */
 function missedOf(cloud: Cloud, puts: Movement[], by: string | null): { missed: number; counted: number } {
-  const inOrder = puts.toSorted((a, b) => b.created_at.localeCompare(a.created_at));
-  let [put, most] = [0, { missed: 0, counted: 0 }];
-  for (const { product_id, store_id, location_id, created_at, quantity_change } of inOrder) {
+  const newestFirst = puts.toSorted((a, b) => b.created_at.localeCompare(a.created_at));
+  const first = newestFirst.at(-1);
+  if (!first) return { missed: 0, counted: 0 };
+  const floor = floorId(String(first.store_id));
+  const place = { product: first.product_id, store: first.store_id, floor, place: first.location_id ?? floor };
+  const since = { ...place, since: first.created_at, by: by ?? '-' };
+  const counts = cloud.db.all<{ found: number; counted: number; created_at: string }>(COUNTED_SINCE, since);
+  let [put, found, next, missed] = [0, 0, 0, 0];
+  for (const { created_at, quantity_change } of newestFirst) {
     put += quantity_change;
-    const floor = floorId(String(store_id));
-    const place = { product: product_id, store: store_id, floor, place: location_id ?? floor };
-    const since = { ...place, since: created_at, by: by ?? '-' };
-    const { found, counted } = cloud.db.first<{ found: number; counted: number | null }>(FOUND_SINCE, since) ?? {};
-    const missed = Math.min(put, 0 - (found ?? 0));
-    if (missed > most.missed) most = { missed, counted: counted ?? 0 };
+    for (let count = counts[next]; count && count.created_at >= created_at; count = counts[++next])
+      found += count.found;
+    missed = Math.max(missed, Math.min(put, 0 - found));
   }
-  return most;
+  return { missed, counted: counts[0]?.counted ?? 0 };
 }
 
 /** Zero where as many may be missing from any shelf. */
-export function notFoundOf(cloud: Cloud, puts: Movement[], by: string | null): number {
-  const { missed, counted } = missedOf(cloud, puts, by);
+export function notFoundOf(
+  cloud: Cloud,
+  puts: Movement[],
+  by: string | null,
+  { missed, counted } = missedOf(cloud, puts, by),
+): number {
   const product = cloud.db.get('products', puts[0]?.product_id);
   const put = sumBy(puts, ({ quantity_change }) => quantity_change);
   return product && missed > missingAnyway(put, counted, product) ? missed : 0;
@@ -108,16 +119,17 @@ export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): voi
   const puts = news.flatMap(({ record_id }) => cloud.db.get('inventory_adjustments', record_id) ?? []);
   for (const same of Map.groupBy(puts, placeOf).values()) {
     const [{ product_id, created_at: at }] = same as [Movement];
-    const [missed, name] = [notFoundOf(cloud, same, by), cloud.db.get('products', product_id)?.name];
-    if (!(missed > 0 && name)) {
-      // Day by day they may still come to more.
-      const isRecent = ({ id }: Movement) => cloud.now() - Date.parse(heardAt.get(id) ?? '') < ADDED_UP_FOR_MS;
-      const kept = missedOf(cloud, same, by).missed > 0 ? same.filter(isRecent) : [];
-      for (const put of kept) noteLatePut(cloud, put, by, heardAt.get(put.id));
+    const judged = missedOf(cloud, same, by);
+    const [missed, name] = [notFoundOf(cloud, same, by, judged), cloud.db.get('products', product_id)?.name];
+    if (missed > 0 && name) {
+      const line = `${quantityText(missed)} × ${name}, which a count has not found where they are said to have been`;
+      askAbout(cloud, store.id, by, { at, line });
       continue;
     }
-    const line = `${quantityText(missed)} × ${name}, which a count has not found where they are said to have been`;
-    askAbout(cloud, store.id, by, { at, line });
+    // Day by day they may still come to more.
+    const isRecent = ({ id }: Movement) => cloud.now() - Date.parse(heardAt.get(id) ?? '') < ADDED_UP_FOR_MS;
+    const kept = judged.missed > 0 ? same.filter(isRecent) : [];
+    for (const put of kept) noteLatePut(cloud, put, by, heardAt.get(put.id));
   }
 }
 

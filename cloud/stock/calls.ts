@@ -100,6 +100,7 @@ export const stockCalls = {
           maybe(integer),
           'of a line that was left at the record: how old what it showed at first had become',
         ),
+        shown_quantity: note(maybe(number), 'of such a line: the record of the device'),
         count_id: note(maybe(text), 'the same for all that was counted together'),
       }),
       sent_at: note(maybe(time), "by the device's clock"),

@@ -465,17 +465,26 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
 });
 
 test.each([
-  ['never comes', false],
-  ['comes the next day', true],
-])('the manager leaves a line at what a till says that has sold 50 bags, whose upload %s', async (_, isSent) => {
-  const sold = { timestamp: ago(0) };
-  await pass(1);
-  const left = { metadata: { open_ms: MINUTE_MS }, quantity_after: (await stock()) - 50 };
-  await manager.push(movement(0, { reference_type: 'count', ...left }));
-  await pass(24);
-  if (isSent) await cashier.push(sale('sold', 50, { created_at: sold.timestamp }), ofSale('sold', -50, sold));
-  await pass(72);
-  await cashier.push();
-  const told = [expect.stringMatching(/: 50 × Perfumed[^\n]+ more than the till said$/)];
-  expect(await readBy(manager, 'other_record')).toEqual(isSent ? [] : told);
-});
+  ['never comes', false, false],
+  ['never comes, while a colleague packs an order of as many and calls it off', false, true],
+  ['comes the next day', true, false],
+])(
+  'the manager leaves a line at what a till says that has sold 50 bags, whose upload %s',
+  async (_, isSent, isPacked) => {
+    const timestamp = ago(0);
+    await pass(1);
+    const left = { metadata: { open_ms: 10 * MINUTE_MS }, quantity_after: (await stock()) - 50 };
+    if (isPacked) {
+      await rep.push(sale('order', 50, { ...AT_DOOR, ...AKUA }), ofSale('order', -50));
+      await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+      await cloud.advanceClock(MINUTE_MS);
+    }
+    await manager.push(movement(0, { reference_type: 'count', ...left }));
+    await pass(24);
+    if (isSent) await cashier.push(sale('sold', 50, { created_at: timestamp }), ofSale('sold', -50, { timestamp }));
+    await pass(72);
+    await cashier.push();
+    const told = [expect.stringMatching(/: 50 × Perfumed[^\n]+ more than the till said$/)];
+    expect(await readBy(manager, 'other_record')).toEqual(isSent ? [] : told);
+  },
+);

@@ -2,7 +2,7 @@ import { splitsNoUnit } from '#lib/quantity.ts';
 import { isSoldInParts } from '#lib/trade/goods/sold-in-parts.ts';
 import { readOpenMs, readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { readStockReason } from '#lib/trade/goods/stock-reasons.ts';
-import { asRecord, firstText } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { type Call, described, oncePerForm, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { clockAheadOf, timeHere } from '../core/device-clock.ts';
@@ -23,6 +23,7 @@ import {
   WAREHOUSE_DETAILS,
 } from './locations.ts';
 import { assertEnoughStock, moveStock, type NewMovement, requireProduct, stockAt } from './movements.ts';
+import { noteShown } from './other-record.ts';
 import { SEND } from './transfers.ts';
 
 const warehouseRecord = (cloud: Cloud, { id }: Location) => ({
@@ -175,6 +176,7 @@ export const stockRoutes = described(stockCalls, {
         reference_type: reference_id && 'count',
         reference_id,
       });
+      noteShown(cloud, movement.id, firstNumber(asRecord(body.metadata).shown_quantity));
       tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
       return {
         adjustment: wire(cloud.db, 'inventory_adjustments', movement),

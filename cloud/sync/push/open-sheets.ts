@@ -2,7 +2,6 @@
 
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { readOpenMs } from '#lib/trade/goods/stock-count.ts';
-import { firstNumber } from '#lib/values.ts';
 import { save } from '../../core/rows.ts';
 import { heardUntilMs } from '../../devices/syncs.ts';
 import { notePutBackMeanwhile } from '../../sales/found-losses.ts';
@@ -17,13 +16,6 @@ export function openMsOf(authored: AuthoredOperation, postedAt: string): number 
   const knownMs = firstMs <= postedMs ? firstMs : heardUntilMs(cloud, actor.store.id, postedMs);
   const heardMs = (cloud.sentBy === worker.userId ? undefined : knownMs) ?? parseTimeMs(madeAfter) ?? Infinity;
   return Math.max(readOpenMs(payload.metadata), postedMs - heardMs);
-}
-
-/** Call with a line that was left at the record, once it has moved: it has only confirmed what its till said. */
-export function noteShown({ cloud, payload }: AuthoredOperation, movement_id: string): void {
-  const shown = firstNumber(payload.quantity_after);
-  if (shown !== null && cloud.db.get('untyped_counts', movement_id))
-    save(cloud, 'untyped_counts', { movement_id, shown });
 }
 
 /**

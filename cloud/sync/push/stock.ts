@@ -3,7 +3,7 @@ import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { countIn } from '#lib/trade/goods/stock-count.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { asRecord, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
@@ -35,9 +35,10 @@ import {
   moveStock,
   stockAt,
 } from '../../stock/movements.ts';
+import { noteShown } from '../../stock/other-record.ts';
 import { workerOf } from './authors.ts';
 import { noEarlierThanSent, noEarlierThanSold, soldAtHere } from './made-at.ts';
-import { noteSaidSheet, noteShown, openMsOf } from './open-sheets.ts';
+import { noteSaidSheet, openMsOf } from './open-sheets.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -428,7 +429,7 @@ export const inventory: EntityHandler = {
     });
     authored.found.set('movedId', movement.id);
     if (isLeft) {
-      noteShown(authored, movement.id);
+      noteShown(cloud, movement.id, firstNumber(payload.quantity_after));
       noteSaidSheet(authored, movement.id);
     }
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);

@@ -140,6 +140,7 @@ export interface WarehouseLine extends Cause {
   idempotencyKey?: string;
   count?: StockAdjustment['count'];
   openMs?: number;
+  shown?: number;
   countId?: string;
 }
 
@@ -156,6 +157,7 @@ async function postWarehouseLine({ storeId }: BayloftLiveContext, line: Warehous
     reason: line.reason,
     count: line.count,
     openMs: line.openMs,
+    shown: line.shown,
     countId: line.countId,
   };
   return (await step(() => sendAdjustment(request, line), 'Warehouse adjust failed.', stop)).moved;

@@ -48,7 +48,7 @@ async function findVariances(
     const count = isFollowed ? undefined : { quantity: typed ?? countedBase, at: times[productId] ?? now };
     const heard = heardAt?.[productId];
     const openMs = isFollowed && heard ? Date.parse(now) - Date.parse(heard) : undefined;
-    return { productId, delta, count, openMs };
+    return { productId, delta, count, openMs, shown: isFollowed ? live : undefined };
   });
 }
 

@@ -107,6 +107,8 @@ export interface StockAdjustment {
   count?: { quantity: number; at: string };
   /** Of a line of a count that was left at the record: how long it had stood on the sheet. */
   openMs?: number;
+  /** Of such a line: the record of this device. */
+  shown?: number;
   /** The same for all that was counted together. */
   countId?: string;
   /** When somebody made the change, from `changeTime`. */
@@ -144,13 +146,13 @@ const Adjusted = v.fallback(
  * Answers how the stock has moved, too. The device's own figures are the caller's to set, with `mirrorServerMovements`.
  */
 export async function sendAdjustment(
-  { count, openMs, countId, ...request }: StockAdjustment,
+  { count, openMs, shown, countId, ...request }: StockAdjustment,
   { idempotencyKey }: { idempotencyKey?: string } = {},
 ) {
   if (count) await apiHooks.measureClock();
   const counted = count && { ...count, at: toCloudTime(count.at) };
   const found = counted && countMetadata(counted);
-  const metadata = found || countId ? { ...found, open_ms: openMs, count_id: countId } : null;
+  const metadata = found || countId ? { ...found, open_ms: openMs, shown_quantity: shown, count_id: countId } : null;
   const key = count ? undefined : idempotencyKey;
   // Where nothing could be measured, the cloud works out itself how wrong this clock is.
   const sent_at = count && !isClockMeasured() ? nowIso() : undefined;
