@@ -7,25 +7,16 @@ import { asRecord, omit } from '../../values.ts';
 const ADDED_LATER = ['base_version', 'version', 'conflict_hint', 'conflict_resolution'];
 
 interface Queued {
-  id?: unknown;
   entity_type?: unknown;
   entity_id?: unknown;
   operation?: unknown;
   payload?: unknown;
-  client_timestamp?: unknown;
   queued_at?: unknown;
-  made_after?: unknown;
-  clock_ahead_ms?: unknown;
 }
 
-/** As it is sent. */
-export const queuedWords = (change: Queued): string =>
-  JSON.stringify([
-    ...[change.id, change.entity_type, change.entity_id, change.operation, omit(asRecord(change.payload), ADDED_LATER)],
-    ...[change.client_timestamp, change.queued_at, change.made_after, change.clock_ahead_ms].map(
-      (said) => said ?? null,
-    ),
-  ]);
+/** As it is sent. Whoever sends it again from Review gives it another id, and a new time beside the one at which it was made. */
+export const queuedWords = ({ entity_type, entity_id, operation, payload, queued_at }: Queued): string =>
+  JSON.stringify([entity_type, entity_id, operation, omit(asRecord(payload), ADDED_LATER), queued_at]);
 
 /** Holds for this one thing alone. Nobody can make the whole token of it again, nor one for anything else. */
 export function narrowed(token: string, thing: string, digest: (text: string) => string): string {

@@ -10,6 +10,7 @@ import { drainSyncThenLogout } from '#services/auth/session/membership-loss.ts';
 import { logout } from '#services/auth/session/sign-out.ts';
 import { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts';
 import { thawFrozenRows } from '#services/outbox/frozen-work.ts';
+import { markFailed } from '#services/outbox/marks.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
@@ -27,6 +28,7 @@ import { wireSyncEngine } from '../../../start/sync.ts';
 import { converge } from '../download/convergence.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { listOutboundStatusItems, sumUnsentSales } from '../health/status.ts';
+import { sendReviewedAgain } from '../review/decisions.ts';
 import { explainSyncReviewItem } from '../review/explain.ts';
 import { listNeedsReview } from '../review/review-list.ts';
 
@@ -91,6 +93,19 @@ test('a void made without a network goes up with the next cashier, and then noth
     [],
     0,
   ]);
+});
+
+test('a void that a manager has left under Review goes up with the cashier who sends it again', async () => {
+  setNetworkOnline(false);
+  await voidTransaction(saleId);
+  const ids = (await listOpenQueueItems()).map(({ id }) => id);
+  await logout();
+  await markFailed(ids, 'Needs review', { retryPolicyReason: 'needs_review' });
+  setNetworkOnline(true);
+  await login(akosua.phone, akosua.passcode, storeId);
+  await sendReviewedAgain(ids);
+  await triggerForegroundSync();
+  expect([await statusOf(saleId), await listOpenQueueItems()]).toEqual(['cancelled', []]);
 });
 
 test('a manager whose line breaks right after the sign-in can leave a void to the next cashier', async () => {
