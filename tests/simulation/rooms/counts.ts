@@ -28,17 +28,21 @@ const MADE_AT_TILL = `SELECT payload FROM sync_queue WHERE entity_type = 'invent
     AND (sync_status <> 'synced' OR conflict_resolution IS NOT 'server_wins')
   UNION ALL SELECT payload FROM sent_changes WHERE entity_type = 'inventory'`;
 
+/** Null while a till has closed its file, as for a repair. */
+const unlessClosed = <T>(reading: Promise<T>): Promise<T | null> =>
+  reading.catch((error) => {
+    if (/connection was closed/.test(reportOf(error))) return null;
+    throw error;
+  });
+
 /**
  * The movements that only the tills know of, be it because the cloud was set back. Null while one of them has closed its
- * file, as for a repair.
+ * file.
  */
 async function readUnheard({ cloud: { cloud }, tills, time }: Shop) {
   const isAnyWriting = async () => (await Promise.all(tills.map((till) => till.isWriting()))).includes(true);
   while (await isAnyWriting()) await time.pass(20);
-  const rows = await Promise.all(tills.map((till) => till.peek<{ payload: string }>(MADE_AT_TILL))).catch((error) => {
-    if (/connection was closed/.test(reportOf(error))) return null;
-    throw error;
-  });
+  const rows = await unlessClosed(Promise.all(tills.map((till) => till.peek<{ payload: string }>(MADE_AT_TILL))));
   if (!rows) return null;
   const moves = rows.flat().map(({ payload }) => asRecord(payload));
   const unheard = moves.filter(
@@ -123,7 +127,7 @@ const HELD = 'SELECT quantity FROM inventory WHERE store_id = ? AND product_id =
 /** They find what the record of their till says, and type nothing. */
 async function leaveAtRecord({ time }: Shop, till: Till, productId: string): Promise<void> {
   const { page, person, storeId } = till;
-  const [held] = await till.peek<{ quantity: number }>(HELD, storeId, productId);
+  const [held] = (await unlessClosed(till.peek<{ quantity: number }>(HELD, storeId, productId))) ?? [];
   // Whatever else the record says can't be right, so it would be put right.
   if (!held || held.quantity < 0 || !Number.isInteger(held.quantity)) return;
   time.note(till.name, `leaves ${short(productId)} at the record`);
