@@ -36,7 +36,7 @@ import { linesIn } from './new-sale.ts';
 import { type AuthoredOperation, answerId, cameBackMerged, recordIdIn, requestHash, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 import { workInWords } from './who-reads.ts';
-import { factIn, isUnderOwnId } from './worked-out-ids.ts';
+import { factIn, isUnderOwnId, typeOf } from './worked-out-ids.ts';
 
 interface Ahead {
   by: string | null;
@@ -342,8 +342,13 @@ function editAhead(authored: AuthoredOperation, hash: string): Ahead | undefined
   return sentBefore(authored, by, 'in other words');
 }
 
-/** No till changes these of its own once it has sent them. What somebody has moved or counted is asked about by itself. */
-const KEPT_AS_SENT = ['transactions', 'credit_transactions'];
+/**
+ * No till changes a sale or a payment of its own once it has sent it. What else stands on an account may come under two words, and what
+ * somebody has moved or counted is asked about by itself.
+ */
+const isKeptAsSent = (authored: AuthoredOperation): boolean =>
+  authored.entityType === 'transactions' ||
+  (authored.entityType === 'credit_transactions' && PAYMENT_ENTRIES.includes(typeOf(authored)));
 
 /**
  * Call before a row is saved that may have come before, or where its author may not change what stands there. `isOwnTry`: its author
@@ -355,7 +360,7 @@ export function findSentAhead(
 ): Ahead | undefined {
   const { cloud, actor, entityType, kind } = authored;
   const [id, isVoid] = [recordIdIn(authored), isVoided(sentRowOf(authored))];
-  if (!id || (isOwnTry && !KEPT_AS_SENT.includes(entityType))) return undefined;
+  if (!id || (isOwnTry && !isKeptAsSent(authored))) return undefined;
   if (['sales', 'orders'].includes(entityType)) return packedAhead(authored) ?? editAhead(authored, hash);
   if (kind !== 'create' && entityType !== 'inventory' && !isVoid) return editAhead(authored, hash);
   const table = entityType === 'inventory' ? 'inventory_adjustments' : entityType;
@@ -374,7 +379,7 @@ export function findSentAhead(
   if (by === actor.userId) {
     // One person may void a sale at two tills.
     const isAsSent = isVoid || !first || first.request_hash === hash || isLaterWord(authored, first);
-    return ahead && !isAsSent && KEPT_AS_SENT.includes(entityType) ? { ...ahead, by } : undefined;
+    return ahead && !isAsSent && isKeptAsSent(authored) ? { ...ahead, by } : undefined;
   }
   if (ahead) return { ...ahead, by };
   // A void in their name is read by themselves, and may have overtaken its sale.
