@@ -52,10 +52,6 @@ export function timeHere(cloud: Cloud, time: unknown, clockAheadMs = 0): string 
   return toIso(ms >= FIRST_MS ? Math.min(ms, cloud.now()) : cloud.now());
 }
 
-/** What the clock of the device that calls has shown at a time of the cloud, as far as it is known. */
-export const timeThere = (cloud: Cloud, at: string): string =>
-  toIso(Date.parse(at) + (cloud.db.get('device_clocks', cloud.deviceKey)?.ahead_ms ?? 0));
-
 /** By how much the clock ran ahead that has dated a record, such as "agent_visits:<id>"; below 0 where it was behind. */
 export const clockErrorOf = (cloud: Cloud, record: string | undefined): number =>
   cloud.db.get('clock_errors', record)?.ahead_ms ?? 0;

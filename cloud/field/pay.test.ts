@@ -982,3 +982,15 @@ test.each([4, -4, 180, -180])(
     expect([visit_id, (await cloud.row('sales', 'order')).fulfillment_visit_id]).toEqual(['visit', 'visit']);
   },
 );
+
+test('what a Sales Rep is paid at the counter after a visit is in the drawer, though the clock there is hours behind', async () => {
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await rep.push(visit('visit'));
+  await pass(1);
+  await rep.push(operation('agent_visits', { id: 'visit', status: 'ended', ended_at: ago(0) }, 'update'));
+  await pass(3);
+  await cashier.succeed('POST', '/sync/push', { device: { id: cashier.deviceId, sentAt: ago(3.5) }, operations: [] });
+  const atCounter = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  await atCounter.succeed('POST', '/payments/sales/order/settle-cash', {});
+  expect(drawer('order').map(([, cents]) => cents)).toEqual([16_000]);
+});

@@ -7,7 +7,7 @@ import { ALL_RIGHTS, type Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { timeThere } from '../core/device-clock.ts';
+import { clockErrorOf } from '../core/device-clock.ts';
 import { missingIn, omit, pick, textList } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { type SaveOptions, save } from '../core/rows.ts';
@@ -135,11 +135,8 @@ export function goesOnVisits(cloud: Cloud, storeId: string, userId: string): boo
   return held?.rights.some((right) => right === 'visits:create' || right === ALL_RIGHTS) ?? false;
 }
 
-const HELD_AT = `SELECT * FROM agent_visits WHERE store_id = @store_id AND customer_id = @customer_id
-    AND agent_user_id = @agent_user_id AND deleted_at IS NULL AND status <> 'cancelled'
-    AND (started_at <= @at AND COALESCE(ended_at, @at) >= @at
-      OR started_at <= @there AND COALESCE(ended_at, @there) >= @there)
-  ORDER BY started_at DESC LIMIT 1`;
+const AT_CUSTOMER = `SELECT * FROM agent_visits WHERE store_id = @store_id AND customer_id = @customer_id
+    AND agent_user_id = @agent_user_id AND deleted_at IS NULL AND status <> 'cancelled' ORDER BY started_at DESC`;
 
 type AtCustomer = Pick<Row<'agent_visits'>, 'store_id' | 'agent_user_id'> & { customer_id: string | null };
 
@@ -147,8 +144,14 @@ type AtCustomer = Pick<Row<'agent_visits'>, 'store_id' | 'agent_user_id'> & { cu
  * Whoever took money from that customer then has it on this visit, also where it has ended since. A visit bears the times of
  * its phone, unless these were on a wrong day.
  */
-export const visitHeldAt = (cloud: Cloud, at: string, customer: AtCustomer): Row<'agent_visits'> | undefined =>
-  cloud.db.first(HELD_AT, { ...customer, at, there: timeThere(cloud, at) });
+export function visitHeldAt(cloud: Cloud, at: string, customer: AtCustomer): Row<'agent_visits'> | undefined {
+  const isHeld = ({ started_at, ended_at }: Row<'agent_visits'>, then: string) =>
+    started_at <= then && (ended_at ?? then) >= then;
+  return cloud.db.all<Row<'agent_visits'>>(AT_CUSTOMER, { ...customer }).find((visit) => {
+    const aheadMs = clockErrorOf(cloud, `agent_visits:${visit.id}`);
+    return isHeld(visit, at) || isHeld(visit, toIso(Date.parse(at) + aheadMs));
+  });
+}
 
 /** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the later began. */
 export function keepOneActiveVisit(cloud: Cloud, store_id: string, agent_user_id: string): void {

@@ -267,8 +267,13 @@ export const bookingRoutes = described(bookingCalls, {
     // What was booked keeps its price, also in another quantity.
     const quantities = new Map(booked.map((line) => [String(line.id), Number(line.quantity)]));
     noteLowPrices(cloud, actor.store, changed, { booked: { atMs: Date.parse(sale.created_at), quantities } });
-    const source = withBookingChange(sale.source, { at, cents: total_cents - sale.total_cents, by: actor.userId });
     const discount_cents = changedDiscount(cloud, actor, sale, changed, linesCents > 0 ? nextCents / linesCents : 0);
+    const source = withBookingChange(sale.source, {
+      at,
+      cents: total_cents - sale.total_cents,
+      discount_cents: discount_cents - sale.discount_cents,
+      by: actor.userId,
+    });
     save(cloud, 'sales', { id, ...totals, tax_breakdown, discount_cents, source }, { touch: true });
     refreshSale(cloud, id);
     // Some of it may have left the shelf already.

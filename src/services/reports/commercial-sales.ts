@@ -16,7 +16,7 @@ import {
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { BUYER_PAID_SOMETHING } from '#lib/trade/money/payment-status.ts';
 import { clearedDebtCents, returnedTaxCents } from '#lib/trade/money/refunds.ts';
-import { bookingRaisedBySql } from '#lib/trade/orders/booking-changes.ts';
+import { mostDiscountedBySql } from '#lib/trade/orders/booking-changes.ts';
 import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/orders/short-supply.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { rungUpBySql } from '#lib/trade/people/rung-up-by.ts';
@@ -192,7 +192,7 @@ const salesSql = (condition?: string) =>
     'placed_at',
     `${splitsSql('sales')}, ${hasPaymentSql('sales', 's')} AS has_payment, s.discount_cents, s.shipping_cents, s.amount_paid_cents,
      iif(s.discount_cents > 0, (SELECT ${personNameSql('users')} FROM users
-       WHERE id = COALESCE(${bookingRaisedBySql('s.')}, ${rungUpBySql('s')})), NULL) AS discounted_by,
+       WHERE id = COALESCE(${mostDiscountedBySql('s.')}, ${rungUpBySql('s')})), NULL) AS discounted_by,
      ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
     condition,
   );

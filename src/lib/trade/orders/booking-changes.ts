@@ -29,8 +29,17 @@ export function besidesLinesCents(booked: { totalCents: number; linesCents: numb
   return besides < 0 && booked.linesCents > 0 ? Math.round((besides * nextCents) / booked.linesCents) : besides;
 }
 
-/** The sale's `source` after a change by `cents`. `by`: who has changed it. */
-export const withBookingChange = (source: unknown, change: { at: string; cents: number; by: string }) => ({
+interface BookingChange {
+  at: string;
+  /** By so much its total has grown, and of that its discount. */
+  cents: number;
+  discount_cents: number;
+  /** Who has changed it. */
+  by: string;
+}
+
+/** The sale's `source` after it. */
+export const withBookingChange = (source: unknown, change: BookingChange) => ({
   ...asRecord(source),
   bookingChanges: [...asRecords(asRecord(source).bookingChanges), change],
 });
@@ -42,6 +51,6 @@ export const bookingWasChangedSql = (sale = ''): string => `instr(${sale}source,
 export const bookingChangesSql = (sale: string): string =>
   `json_each(iif(json_valid(${sale}source), ${sale}source, '{}'), '$.bookingChanges')`;
 
-/** SQL over a row of `sales`: who has let the order grow last. */
-export const bookingRaisedBySql = (sale: string): string => `(SELECT value ->> '$.by' FROM ${bookingChangesSql(sale)}
-  WHERE value ->> '$.cents' > 0 ORDER BY key DESC LIMIT 1)`;
+/** SQL over a row of `sales`: whose change has brought most of its discount, if anybody's. */
+export const mostDiscountedBySql = (sale: string): string => `(SELECT value ->> '$.by' FROM ${bookingChangesSql(sale)}
+  GROUP BY 1 HAVING total(value ->> '$.discount_cents') > ${sale}discount_cents / 2 LIMIT 1)`;

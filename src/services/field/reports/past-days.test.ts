@@ -73,7 +73,7 @@ test.each<[what: string, work: () => Promise<unknown>, then: Sums, later: Sums]>
     () =>
       sell({
         fulfillment_status: 'placed',
-        source: JSON.stringify(withBookingChange(null, { at: on(LATER), cents: 300, by: 'yaw' })),
+        source: JSON.stringify(withBookingChange(null, { at: on(LATER), cents: 300, discount_cents: 0, by: 'yaw' })),
       }),
     [0, 700, 0, 0],
     [0, 300, 0, 0],

@@ -191,23 +191,23 @@ test.each([
   },
 );
 
-test('a discount is listed with who gave it, or let it grow, whoever packs the order', async () => {
+test('a discount is listed with who gave most of it, whoever packs the order', async () => {
   for (const [id, first_name] of Object.entries({ kofi: 'Kofi', yaw: 'Yaw' }))
     await insertRow('users', { id, first_name });
   const order = { discount_cents: 100, cashier_id: 'yaw', buyer_payment_status: 'paid' } as const;
   await addSale('order', 'rice', 900, order);
-  const raised = [
-    { cents: 900, by: 'yaw' },
-    { cents: -100, by: 'kofi' },
-  ];
-  await addSale('raised', 'rice', 900, { ...order, source: JSON.stringify({ bookingChanges: raised }) });
-  for (const id of ['order', 'raised'])
+  for (const [id, discount_cents] of Object.entries({ grown: 60, 'grown a little': 40 })) {
+    const source = JSON.stringify({ bookingChanges: [{ cents: 900, discount_cents, by: 'yaw' }] });
+    await addSale(id, 'rice', 900, { ...order, source });
+  }
+  for (const id of ['order', 'grown', 'grown a little'])
     await insertRow('transactions', { id, store_id: 's', metadata: '{"cashier_id":"kofi"}' });
   const sales = await listCommercialSales('s', DAY, DAY);
   const rows = listConcessions(sales, computeDayClose(sales, 'Africa/Lagos', [DAY]));
   expect(rows).toMatchObject([
     { id: 'order', kind: 'Discount', cashierName: 'Kofi', cents: 100 },
-    { id: 'raised', kind: 'Discount', cashierName: 'Yaw', cents: 100 },
+    { id: 'grown', kind: 'Discount', cashierName: 'Yaw', cents: 100 },
+    { id: 'grown a little', kind: 'Discount', cashierName: 'Kofi', cents: 100 },
   ]);
 });
 
