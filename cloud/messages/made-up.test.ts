@@ -26,6 +26,17 @@ const paidBesideCheque = async () => {
   await paid(1000);
 };
 
+const countTwice = async (left: number) => {
+  const keeper = await signInKeeper();
+  const found = { adjustment_id: 'found', reference_type: 'count' };
+  const count = (counted_at: string) => movement(0, { ...found, metadata: { counted_quantity: 240, counted_at } });
+  const first = count(ago(0));
+  await pass(0.1);
+  await manager.push(movement(left, { adjustment_type: 'damage' }));
+  await pass(0.1);
+  await keeper.push(count(ago(0)), first);
+};
+
 test.each<[string, () => Promise<unknown>, string | null]>([
   ['all that is due for an order at the door', async () => [await order(), await paid(16_000)], null],
   ['a pesewa for it', async () => [await order(), await paid(1)], 'only ₵0.01 of ₵160.00 taken for order #ORDER'],
@@ -95,6 +106,12 @@ test.each<[string, () => Promise<unknown>, string | null]>([
       await keeper.push(found(290), found(240));
     },
     '290 × Perfumed rice 1 kg counted, which are saved as 240',
+  ],
+  ['a count, and before that as of a later time', () => countTwice(0), null],
+  [
+    'a count, and before that as of a time when goods had left',
+    () => countTwice(-5),
+    '240 × Perfumed rice 1 kg counted, which are saved as 240 at another time',
   ],
 ])('%s', async (_, send, told) => {
   await send();

@@ -5,7 +5,7 @@ import type { Cloud, Replaced } from '../../core/cloud.ts';
 import { omit } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { presentIdOf, save, survivorId } from '../../core/rows.ts';
-import { isTableName } from '../../core/tables.ts';
+import { isTableName, type Row } from '../../core/tables.ts';
 import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits.ts';
 import { bringBackVisits } from '../../field/visits.ts';
 import { type Actor, can } from '../../members/access.ts';
@@ -40,11 +40,13 @@ import {
   type AuthoredOperation,
   answerId,
   type EntityHandler,
+  findAnswer,
   isEdit,
   isSentAgain,
   mayDo,
   type NeededRight,
   namedOutletId,
+  newAnswerId,
   type Operation,
   recordIdIn,
   requestHash,
@@ -82,15 +84,24 @@ const recordIdOf = (operation: Operation, authorId: string): string =>
  * What its author has sent before under the same id. Whoever works on a till can read the ids of what waits there, and send
  * something else under them, also in its author's name: what that author then sends themselves is no repeat of it.
  */
-function savedTry(cloud: Cloud, caller: Actor, operation: Operation) {
-  const saved = cloud.db.get('saved_answers', answerId(operation));
-  if (!saved?.record_id || saved.request_hash === requestHash(operation)) return saved;
+function savedTry(cloud: Cloud, caller: Actor, operation: Operation): Row<'saved_answers'> | undefined {
+  const same = findAnswer(
+    cloud,
+    operation.id,
+    (saved) => !saved.record_id || saved.request_hash === requestHash(operation),
+  );
+  if (same || !cloud.db.get('saved_answers', answerId(operation))) return same;
   const { actor } = actorFor(cloud, caller, operation, handlerOf(operation.entityType)?.isShared);
-  const isOfColleague = actor.userId === caller.userId && ![caller.userId, null].includes(saved.sent_by);
-  return saved.record_id === recordIdOf(operation, actor.userId) && !isOfColleague ? saved : undefined;
+  const isOfColleague = ({ sent_by }: Row<'saved_answers'>) =>
+    actor.userId === caller.userId && ![caller.userId, null].includes(sent_by);
+  return findAnswer(
+    cloud,
+    operation.id,
+    (saved) => saved.record_id === recordIdOf(operation, actor.userId) && !isOfColleague(saved),
+  );
 }
 
-function firstAnswer(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord | undefined {
+function firstAnswer(cloud: Cloud, caller: Actor, operation: Operation): Row<'saved_answers'> | undefined {
   const saved = savedTry(cloud, caller, operation);
   if (!saved) return undefined;
   // An earlier try that was held up on the way says nothing new, although the device has reworded it since. Neither does
@@ -99,7 +110,7 @@ function firstAnswer(cloud: Cloud, caller: Actor, operation: Operation): JsonRec
   const isEarlier =
     operation.retryCount < saved.retry_count || (wordedMsOf(operation) ?? Infinity) < (saved.worded_ms ?? 0);
   const isRepeat = saved.request_hash === requestHash(operation) || (isByAuthor && isEarlier);
-  return isRepeat ? JSON.parse(saved.answer) : undefined;
+  return isRepeat ? saved : undefined;
 }
 
 /** Whose customer it is, and whose goods a movement moves, the handler asks: without those the row may say nothing. */
@@ -320,7 +331,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   noteClockError(cloud, operation);
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
   // Its device has only reworded what it sends again, unless somebody else says it for the author.
-  const isOwnTry = authored.actor.userId === caller.userId && savedTry(cloud, caller, operation) !== undefined;
+  const tried = savedTry(cloud, caller, operation);
+  const isOwnTry = authored.actor.userId === caller.userId && tried !== undefined;
   const ahead = findSentAhead(authored, { hash: requestHash(operation), isOwnTry });
   cloud.toldOf.clear();
   cloud.edited = [];
@@ -333,7 +345,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else tellAuthor(authored, caller, needed);
   save(cloud, 'saved_answers', {
-    id: answerId(operation),
+    id: tried && [caller.userId, null].includes(tried.sent_by) ? tried.id : newAnswerId(cloud, operation),
     request_hash: requestHash(operation),
     record_id: recordIdOf(operation, authored.actor.userId),
     // Goods may have moved beside what stands under their id.
@@ -348,11 +360,10 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
 }
 
 /** Whoever works on a till can read what waits there, and send it as their own before it is sent as its author's. */
-function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
-  const saved = cloud.db.get('saved_answers', answerId(operation));
+function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation, saved: Row<'saved_answers'>): void {
   const { clockAheadMs, queuedBy } = operation;
   const userId = provenAuthorId(cloud, caller, operation) ?? queuedBy ?? caller.userId;
-  if (!saved?.record_id) return;
+  if (!saved.record_id) return;
   const isTheirs = saved.record_id.startsWith(`${userId}:`);
   const store = cloud.db.get('stores', namedOutletId(operation)) ?? caller.store;
   const actor = { ...caller, userId, store };
@@ -376,9 +387,10 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation): void {
 }
 
 function answerAgain(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord | undefined {
-  const answer = firstAnswer(cloud, caller, operation);
-  if (answer) tellIfTaken(cloud, caller, operation);
-  return answer;
+  const saved = firstAnswer(cloud, caller, operation);
+  if (!saved) return undefined;
+  tellIfTaken(cloud, caller, operation, saved);
+  return JSON.parse(saved.answer);
 }
 
 /** Saves or refuses one operation by itself. */

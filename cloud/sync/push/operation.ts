@@ -1,3 +1,4 @@
+import { newSyncUuid } from '#lib/ids.ts';
 import { isOutletsId } from '#lib/outlet-ids.ts';
 import { errorThen, parseTimeMs } from '#lib/time.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
@@ -115,6 +116,25 @@ export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[
 
 /** What was answered is kept under this. */
 export const answerId = ({ id }: Pick<Operation, 'id'>): string => `operation:${id}`;
+
+/** Somebody else may have used the id for something else. What came under it first stays, and the others stand beside it. */
+const besideId = (id: string, end: string): string => `beside:${JSON.stringify(id)}${end}`;
+
+export const newAnswerId = ({ db }: Cloud, { id }: Pick<Operation, 'id'>): string =>
+  db.get('saved_answers', answerId({ id })) ? besideId(id, `:${newSyncUuid()}`) : answerId({ id });
+
+const BESIDE = 'SELECT * FROM saved_answers WHERE id > ? AND id < ? ORDER BY rowid';
+
+/** What was saved under the id of an upload, and `isMeant`. */
+export function findAnswer(
+  { db }: Cloud,
+  id: string,
+  isMeant: (saved: Row<'saved_answers'>) => boolean,
+): Row<'saved_answers'> | undefined {
+  const first = db.get('saved_answers', answerId({ id }));
+  if (!first || isMeant(first)) return first;
+  return db.all<Row<'saved_answers'>>(BESIDE, besideId(id, ':'), besideId(id, ';')).find(isMeant);
+}
 
 /** By what was sent, which nobody changes. It goes into the answer and into its proof. */
 const knownHashes = new WeakMap<JsonRecord, string>();

@@ -144,9 +144,15 @@ test.each([
     { clock_ahead_ms: -14 * MINUTE_MS },
     [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
   ],
+  [
+    'as done three hours later, and then something else under its id',
+    { clock_ahead_ms: -3 * HOUR_MS },
+    [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
+    movement(-1, { adjustment_type: 'damage' }),
+  ],
   ['as over a slow line, and nobody had taken any', { clock_ahead_ms: -4 * MINUTE_MS }, []],
   ['as it is', {}, []],
-])("who sends a manager's waiting count first %s", async (_, said, told) => {
+])("who sends a manager's waiting count first %s", async (_, said, told, other?: PushedOperation) => {
   await signInKeeper();
   const { outbox_author_token } = await manager.succeed('POST', '/sync/schema-handshake', {});
   const metadata = { counted_quantity: 190, counted_at: ago(0) };
@@ -155,7 +161,9 @@ test.each([
   await cloud.advanceClock(10 * MINUTE_MS);
   await manager.push(movement(-5, { adjustment_type: 'damage' }));
   await pass(4);
-  await (await cloud.signIn('esi', 'adum', manager.deviceId)).push({ ...count, ...said });
+  const keeper = await cloud.signIn('esi', 'adum', manager.deviceId);
+  await keeper.push({ ...count, ...said });
+  if (other) await keeper.push({ ...other, id: count.id });
   await manager.push(count);
   await manager.push(count);
   expect(await readBy(manager, 'taken_orders')).toEqual(told.map((line) => expect.stringMatching(line)));

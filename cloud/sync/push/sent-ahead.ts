@@ -3,7 +3,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { withoutDust } from '#lib/quantity.ts';
-import { MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
@@ -35,7 +35,7 @@ import { wasRemovedUnseen } from './late-edits.ts';
 import { linesIn } from './new-sale.ts';
 import { type AuthoredOperation, answerId, cameBackMerged, recordIdIn, requestHash, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
-import { workInWords } from './who-reads.ts';
+import { hasMetBetween, workInWords } from './who-reads.ts';
 import { factIn, isUnderOwnId, typeOf } from './worked-out-ids.ts';
 
 interface Ahead {
@@ -310,12 +310,6 @@ const sentBefore = (authored: AuthoredOperation, by: string | null, how: string)
   how: `sent before ${how}`,
 });
 
-/** Movements have met a count in between, or a count has met movements. */
-const MET_BETWEEN = `SELECT 1 FROM inventory_adjustments other JOIN inventory_adjustments moved ON moved.id = @id
-  WHERE other.product_id = moved.product_id AND other.store_id = moved.store_id AND other.location_id IS moved.location_id
-    AND other.created_at > @from AND other.created_at <= @to AND other.quantity_change <> 0
-    AND other.reference_id IS NOT moved.reference_id AND 'count' IN (other.reference_type, moved.reference_type)`;
-
 /** By what stands beside the row of how wrong its device's clock was. A slow line lets it seem off by some minutes. */
 export function isAtSameTime(
   { cloud, entityType, clockAheadMs }: AuthoredOperation,
@@ -323,10 +317,8 @@ export function isAtSameTime(
 ): boolean {
   const apartMs = clockAheadMs - (clock_ahead_ms ?? clockAheadMs);
   const moved = entityType === 'inventory' ? cloud.db.get('inventory_adjustments', row_id) : undefined;
-  if (!moved || Math.abs(apartMs) < MINUTE_MS) return Math.abs(apartMs) <= LONGEST_DELAY_MS;
-  const thenMs = Date.parse(moved.created_at) - apartMs;
-  const [from, to] = apartMs > 0 ? [toIso(thenMs), moved.created_at] : [moved.created_at, toIso(thenMs)];
-  return Math.abs(apartMs) <= LONGEST_DELAY_MS && !cloud.db.first(MET_BETWEEN, { id: moved.id, from, to });
+  const isNear = Math.abs(apartMs) <= LONGEST_DELAY_MS;
+  return isNear && !(moved && hasMetBetween(cloud, moved, Date.parse(moved.created_at) - apartMs));
 }
 
 /** Beside the row stands how wrong its device's clock was. */

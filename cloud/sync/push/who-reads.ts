@@ -2,7 +2,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText, withoutDust } from '#lib/quantity.ts';
-import { DAY_MS } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { countIn } from '#lib/trade/goods/stock-count.ts';
@@ -39,7 +39,7 @@ import { isMadeInAbsence } from './authors.ts';
 import { isEveryday } from './everyday-work.ts';
 import {
   type AuthoredOperation,
-  answerId,
+  findAnswer,
   type NeededRight,
   requestHash,
   rowIdOf,
@@ -299,9 +299,8 @@ export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered
   const readers = new Map([...leadersOf(cloud, store.id), ...(author ? [author] : [])].map((each) => [each.id, each]));
   const waiting = news.filter(({ record_id }) => {
     const [, , hash, ...id] = record_id.split(':');
-    const saved = cloud.db.get('saved_answers', answerId({ id: id.join(':') }));
     // Anybody could have sent something else under its id, also as its author's. Only that one rewords it.
-    return !saved || (saved.request_hash !== hash && saved.sent_by !== by);
+    return !findAnswer(cloud, id.join(':'), (saved) => saved.request_hash === hash || saved.sent_by === by);
   });
   for (const { record_id } of waiting) save(cloud, 'told_of_orders', toldOfWaiting(record_id));
   const [typed, left] = [waiting.filter(({ words }) => words), waiting.filter(({ words }) => !words)];
@@ -527,17 +526,33 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   tellOf(cloud, deed, [seller]);
 }
 
+/** Movements have met a count in between, or a count has met movements. */
+const MET_BETWEEN = `SELECT 1 FROM inventory_adjustments other JOIN inventory_adjustments moved ON moved.id = @id
+  WHERE other.product_id = moved.product_id AND other.store_id = moved.store_id AND coalesce(other.location_id, @floor) = coalesce(moved.location_id, @floor)
+    AND other.created_at > @from AND other.created_at <= @to AND other.quantity_change <> 0
+    AND other.reference_id IS NOT moved.reference_id AND 'count' IN (other.reference_type, moved.reference_type)`;
+
+/** Whether it matters that somebody says another time of goods: some minutes are nothing, unless a count lies in them. */
+export function hasMetBetween(cloud: Cloud, moved: Row<'inventory_adjustments'>, saidMs: number): boolean {
+  const [from = '', to = ''] = [moved.created_at, toIso(saidMs)].sort();
+  if (Date.parse(to) - Date.parse(from) < MINUTE_MS) return false;
+  return cloud.db.first(MET_BETWEEN, { id: moved.id, floor: floorId(String(moved.store_id)), from, to }) !== undefined;
+}
+
 /** As it came first. Of a count that others have followed no figure stands anywhere. */
 function savedAs(authored: AuthoredOperation, known: Row<'inventory_adjustments'>, said: number): string | null {
-  const { cloud, actor, payload } = authored;
+  const { cloud, actor, payload, clockAheadMs } = authored;
   const [floor, count] = [floorId(actor.store.id), countIn(payload)];
   const isCount = statusWord(payload.reference_type) === 'count' || count !== null;
   if (isCount !== (known.reference_type === 'count')) return isCount ? 'a change by hand' : 'a count';
   if ((known.location_id ?? floor) !== (firstText(payload.location_id) ?? floor)) return 'those of another place';
   const saved = count ? cloud.db.find('stock_counts', { movement_id: known.id })?.quantity : known.quantity_change;
-  if (saved !== undefined) return withoutDust(said - saved) === 0 ? null : quantityText(saved);
+  if (saved !== undefined && withoutDust(said - saved) !== 0) return quantityText(saved);
   const [first] = uploadsOf(cloud, 'inventory', known.id);
-  return first && first.request_hash !== requestHash(authored) ? 'something else' : null;
+  if (!first || first.request_hash === requestHash(authored)) return null;
+  if (saved === undefined) return 'something else';
+  const saidAt = timeHere(cloud, count?.at ?? payload.timestamp, clockAheadMs);
+  return hasMetBetween(cloud, known, Date.parse(saidAt)) ? `${quantityText(saved)} at another time` : null;
 }
 
 /** Call with a movement that comes again. No till changes what the same person has moved or counted. */
