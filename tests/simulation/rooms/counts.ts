@@ -127,6 +127,7 @@ const HELD = 'SELECT quantity FROM inventory WHERE store_id = ? AND product_id =
 /** They find what the record of their till says, and type nothing. */
 async function leaveAtRecord({ time }: Shop, till: Till, productId: string): Promise<void> {
   const { page, person, storeId } = till;
+  while (await till.isWriting()) await time.pass(20);
   const [held] = (await unlessClosed(till.peek<{ quantity: number }>(HELD, storeId, productId))) ?? [];
   // Whatever else the record says can't be right, so it would be put right.
   if (!held || held.quantity < 0 || !Number.isInteger(held.quantity)) return;
