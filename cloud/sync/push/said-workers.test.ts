@@ -306,9 +306,10 @@ test.each([
 });
 
 test.each([
-  ['reads no more that it waits once he is back there', true],
-  ['reads that it waits, whatever else a colleague sends under its id', false],
-])("a manager whose return on a cashier's till is of a sale that was voided since %s", async (_, isBack) => {
+  ['reads no more that it waits once he is back there', true, {}],
+  ['reads no more that it waits once he has sent it again from Review', true, { conflict_resolution: 'client_wins' }],
+  ['reads that it waits, whatever else a colleague sends under its id', false, {}],
+])("a manager whose return on a cashier's till is of a sale that was voided since %s", async (_, isBack, again) => {
   await cashier.push(sale('sold', 2));
   await cloud.signIn('kwabena', 'adum', cashier.deviceId);
   const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: manager.userId };
@@ -317,7 +318,7 @@ test.each([
   await manager.push(sale('sold', 2, voided(ago(0), {})));
   expect(await outcomes(cashier, back)).toEqual(['waits']);
   const sender = await cloud.signIn(isBack ? 'kwabena' : 'akosua', 'adum', cashier.deviceId);
-  const sent = isBack ? back : { ...returnOf('sold', 1), id: back.id };
+  const sent = isBack ? { ...back, payload: { ...back.payload, ...again } } : { ...returnOf('sold', 1), id: back.id };
   expect(await outcomes(sender, sent)).not.toEqual(['taken']);
   await pass(25);
   await cashier.push();

@@ -270,15 +270,20 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
 const WAITS_UNTOLD_MS = DAY_MS;
 
 /** Another outlet's rows may have the same ids, and a colleague may say something else under this one. */
-const waitingId = (authored: AuthoredOperation, by: string): string =>
-  [authored.actor.store.id, by, requestHash(authored), authored.id].join(':');
+const waitingId = (authored: AuthoredOperation): string =>
+  [authored.actor.store.id, authored.worker.userId, requestHash(authored), authored.id].join(':');
+
+function readWaitingId(record_id: string): { hash: string | undefined; id: string } {
+  const [, , hash, ...id] = record_id.split(':');
+  return { hash, id: id.join(':') };
+}
 
 const toldOfWaiting = (waitingId: string) => ({ id: `waits:${waitingId}` });
 
 /** Call with what waits on a shared till until whoever has made it signs in there with a network. They may never do. */
 export function noteWaiting(authored: AuthoredOperation): void {
   const { cloud, actor, worker, payload, madeAt, clockAheadMs } = authored;
-  const record_id = waitingId(authored, worker.userId);
+  const record_id = waitingId(authored);
   if (cloud.db.get('told_of_orders', toldOfWaiting(record_id).id)) return;
   const work = workOf(authored);
   const news = { kind: 'waits_on_till', record_id, store_id: actor.store.id, user_id: worker.userId };
@@ -289,18 +294,24 @@ export function noteWaiting(authored: AuthoredOperation): void {
     gather(cloud, { ...news, about: cloud.deviceKey, at, words: work?.line ?? null }, WAITS_UNTOLD_MS);
 }
 
-/** Call with what is refused for good: whoever has made it is back there, and sees why. A colleague may only have used its id. */
-export const noteNoLongerWaiting = (authored: AuthoredOperation, user_id: string): void =>
-  remove(authored.cloud, 'gathered_news', { kind: 'waits_on_till', record_id: waitingId(authored, user_id) });
+/**
+ * Call with what is refused for good: whoever has made it is back there, and sees why. They may have sent it again from Review,
+ * which words it otherwise. A colleague may only have used its id.
+ */
+export function noteNoLongerWaiting({ cloud, actor, id }: AuthoredOperation, user_id: string): void {
+  const theirs = { kind: 'waits_on_till', store_id: actor.store.id, user_id };
+  for (const { record_id } of cloud.db.where('gathered_news', theirs))
+    if (readWaitingId(record_id).id === id) remove(cloud, 'gathered_news', { ...theirs, record_id });
+}
 
 export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered): void {
   const [name, device] = [displayName(cloud, by), findDevice(cloud, store.id, about)];
   const author = membershipOf(cloud, store.id, by);
   const readers = new Map([...leadersOf(cloud, store.id), ...(author ? [author] : [])].map((each) => [each.id, each]));
   const waiting = news.filter(({ record_id }) => {
-    const [, , hash, ...id] = record_id.split(':');
+    const { hash, id } = readWaitingId(record_id);
     // Anybody could have sent something else under its id, also as its author's. Only that one rewords it.
-    return !findAnswer(cloud, id.join(':'), (saved) => saved.request_hash === hash || saved.sent_by === by);
+    return !findAnswer(cloud, id, (saved) => saved.request_hash === hash || saved.sent_by === by);
   });
   for (const { record_id } of waiting) save(cloud, 'told_of_orders', toldOfWaiting(record_id));
   const [typed, left] = [waiting.filter(({ words }) => words), waiting.filter(({ words }) => !words)];
