@@ -332,6 +332,14 @@ test.each([
     () => ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' }),
     '₵160.00 of order #ORDER',
   ],
+  [
+    'that debt, where a cheque is said to pay for those goods',
+    () => [
+      ledgerRow('cheque', -16_000, { transaction_id: 'sold', cheque_details: { status: 'pending' } }),
+      ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' }),
+    ],
+    '₵160.00 of order #ORDER',
+  ],
 ])(
   'what has paid for goods that were sold meanwhile pays for no order at the door, by %s, unread',
   async (_, row, left) => {
@@ -485,6 +493,17 @@ test('store credit that has paid for one order at the door pays for no earlier o
   await pass(1);
   await cashier.push();
   expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringMatching(/₵160.00 of order #SECOND$/)]);
+});
+
+test.each([
+  ['paid', 16_000, []],
+  ['not paid', 1, [expect.stringMatching(/₵159.99 of order #ORDER$/)]],
+])('an order at the door that was handed over before it came is read about where it was %s', async (_, cents, told) => {
+  const metadata = { ...LATER.metadata, fulfillmentStatus: 'delivered' };
+  await rep.push(...booked('order', { metadata }), ledgerRow('payment', -cents, { transaction_id: 'order' }));
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual(told);
 });
 
 test('an order at the door is not paid by store credit that it says it spent, where there was none', async () => {

@@ -6,7 +6,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
-import type { OpenOrder } from '#lib/trade/orders/open-orders.ts';
+import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -36,9 +36,9 @@ const CHARGED_BEFORE = `SELECT min(rowid) < (SELECT max(rowid) FROM credit_trans
 function creditFor(cloud: Cloud, { customer_id }: Sale, { id, uncoveredCents, pickableCents }: OpenOrder): number {
   const cents = uncoveredCents - pickableCents;
   if (cents <= 0 || !customer_id) return 0;
-  const owed = openOrdersOfCustomer(cloud, customer_id).filter((other) => other.pickableCents > 0);
+  const owed = openOrdersOfCustomer(cloud, customer_id).filter((other) => other.id !== id && openCents(other) > 0);
   const taken = owed.filter((other) => cloud.db.number(CHARGED_BEFORE, other.id, id));
-  return Math.max(0, cents - sumBy(taken, (other) => other.pickableCents));
+  return Math.max(0, cents - sumBy(taken, openCents));
 }
 
 /** Call once an order is handed over. Its payment may come right behind, and so may what says that there was none. */
@@ -51,9 +51,8 @@ export function awaitPaidAtDoor(cloud: Cloud, sale: Sale, at: string): void {
   gather(cloud, news, ROWS_COME_WITHIN_MS);
 }
 
-/** What is missing of the money that was due for an order as it left. */
-const missingCents = (cloud: Cloud, { id, uncoveredCents }: OpenOrder): number =>
-  uncoveredCents - (cloud.db.get('sale_tenders', id)?.credit_at_door_cents ?? 0);
+const creditAtDoor = (cloud: Cloud, { id }: OpenOrder): number =>
+  cloud.db.get('sale_tenders', id)?.credit_at_door_cents ?? 0;
 
 /** Who runs the outlet has let it go unpaid, and reads of that if somebody else says so. */
 function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
@@ -69,9 +68,10 @@ function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): { cents: nu
     ({ cheque_details, created_at }) => (firstText(asRecord(cheque_details).bounced_at) ?? created_at) > handedOverAt,
   );
   const isSaid = isCalledOff(sale) || isLetGo(cloud, sale);
+  const order = openOrder(cloud, sale);
   const coming = sumBy(later, ({ amount_cents }) => Math.abs(amount_cents));
   return {
-    cents: isSaid ? 0 : missingCents(cloud, openOrder(cloud, sale)) - coming,
+    cents: isSaid ? 0 : order.uncoveredCents - creditAtDoor(cloud, order) - coming,
     hadBounced: later.length < bounced.length,
   };
 }
@@ -125,8 +125,8 @@ function owedBeside(cloud: Cloud, { customerId, saleId, paymentId }: MovedMoney)
     const sale = cloud.db.get('sales', order.id);
     if (order.id === saleId) return isEarlier && paymentId && !order.isOnAccount ? 0 - order.pickableCents : 0;
     const hasLeft = sale?.payment_method === 'cod' && DELIVERED.includes(sale.fulfillment_status);
-    if (hasLeft) return Math.max(order.pickableCents, missingCents(cloud, order));
-    return isEarlier ? order.pickableCents : 0;
+    if (hasLeft) return openCents(order) + Math.max(0, order.coveredCents - creditAtDoor(cloud, order));
+    return isEarlier ? openCents(order) : 0;
   };
   return new Map(openOrdersOfCustomer(cloud, customerId).map((order) => [order.id, centsOf(order)]));
 }

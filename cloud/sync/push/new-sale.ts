@@ -16,6 +16,7 @@ import { type Charge, holdFundsAgain, paysAccount } from '../../payments/charges
 import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { TENDER_KEYS } from '../../sales/details.ts';
 import { withFittingRefund } from '../../sales/fitting-refund.ts';
+import { awaitPaidAtDoor } from '../../sales/paid-at-door.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
 import { isForLater, saveTransaction } from '../../sales/transactions.ts';
@@ -162,5 +163,7 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
   }
   tellOfEarlierDay(authored, stored?.created_at ?? null, stored?.visit_id ? stored : undefined);
   awaitDebts(cloud, id);
+  const order = stored?.payment_method === 'cod' ? cloud.db.get('sales', id) : undefined;
+  if (order && DELIVERED.includes(order.fulfillment_status)) awaitPaidAtDoor(cloud, order, order.placed_at);
   if (!isVoided(sent)) holdFundsAgain(cloud, id);
 }
