@@ -26,7 +26,7 @@ const WORTH_A_WORD_CENTS = 100_00;
 const LOOKED_AT_FOR_MS = 30 * DAY_MS;
 
 /** How much more than its till said. `row` is the movement of the line. */
-export function unseenOf(cloud: Cloud, row: JsonRecord, shown: number): number {
+function unseenOf(cloud: Cloud, row: JsonRecord, shown: number): number {
   const left = cloud.db.get('untyped_counts', String(row.id));
   const floor = floorId(String(row.store_id));
   const place = { product: String(row.product_id), store: String(row.store_id), floor };
