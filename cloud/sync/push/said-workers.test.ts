@@ -374,6 +374,13 @@ test.each<[string, boolean, ((id: string, proof: string) => Promise<unknown>)?]>
     },
   ],
   [
+    'he has sent something else under its id from his phone',
+    false,
+    async (id) => {
+      await manager.push({ ...movement(1, { product_id: demoProductId('NP-136') }), id });
+    },
+  ],
+  [
     'so does another of that id at the next outlet',
     false,
     async (id) => {

@@ -10,7 +10,7 @@ import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, parseJson, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
@@ -41,6 +41,7 @@ import {
   type AuthoredOperation,
   findAnswer,
   type NeededRight,
+  recordIdIn,
   requestHash,
   rowIdOf,
   sentIdOf,
@@ -271,11 +272,14 @@ const WAITS_UNTOLD_MS = DAY_MS;
 
 /** Another outlet's rows may have the same ids, and a colleague may say something else under this one. */
 const waitingId = (authored: AuthoredOperation): string =>
-  [authored.actor.store.id, authored.worker.userId, requestHash(authored), authored.id].join(':');
+  JSON.stringify([
+    ...[authored.actor.store.id, authored.worker.userId],
+    ...[requestHash(authored), recordIdIn(authored), authored.id],
+  ]);
 
-function readWaitingId(record_id: string): { hash: string | undefined; id: string } {
-  const [, , hash, ...id] = record_id.split(':');
-  return { hash, id: id.join(':') };
+function readWaitingId(record_id: string): { hash?: string; rowId?: string; id?: string } {
+  const [, , hash, rowId, id] = [parseJson(record_id)].flat().map(String);
+  return { hash, rowId, id };
 }
 
 const toldOfWaiting = (waitingId: string) => ({ id: `waits:${waitingId}` });
@@ -309,9 +313,11 @@ export function tellOfWaiting(cloud: Cloud, { store, by, about, news }: Gathered
   const author = membershipOf(cloud, store.id, by);
   const readers = new Map([...leadersOf(cloud, store.id), ...(author ? [author] : [])].map((each) => [each.id, each]));
   const waiting = news.filter(({ record_id }) => {
-    const { hash, id } = readWaitingId(record_id);
+    const { hash, rowId, id = '' } = readWaitingId(record_id);
     // Anybody could have sent something else under its id, also as its author's. Only that one rewords it.
-    return !findAnswer(cloud, id, (saved) => saved.request_hash === hash || saved.sent_by === by);
+    const isIt = (saved: Row<'saved_answers'>) =>
+      saved.request_hash === hash || (saved.sent_by === by && saved.record_id?.endsWith(`:${rowId}`) === true);
+    return !findAnswer(cloud, id, isIt);
   });
   for (const { record_id } of waiting) save(cloud, 'told_of_orders', toldOfWaiting(record_id));
   const [typed, left] = [waiting.filter(({ words }) => words), waiting.filter(({ words }) => !words)];
