@@ -624,7 +624,11 @@ export const shopper_requests = table({
 });
 
 /** By how much the clock was ahead that has dated a record. The id is that of its table and its own; a sale's is in several. */
-export const clock_errors = table({ id: key, ahead_ms: integer });
+export const clock_errors = table({
+  id: key,
+  ahead_ms: integer,
+  device_key: text.orNull, // of a visit: on which device it is held
+});
 
 /** What each device has found of an order's goods. The id is "sale:device". */
 export const order_packers = table({

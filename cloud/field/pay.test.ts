@@ -983,14 +983,17 @@ test.each([4, -4, 180, -180])(
   },
 );
 
-test('what a Sales Rep is paid at the counter after a visit is in the drawer, though the clock there is hours behind', async () => {
+test.each([
+  ['the clock there is hours behind', 3.5, 0],
+  ['that of his phone is hours ahead', 0, 3.5],
+])('what a Sales Rep is paid at the counter after a visit is in the drawer, though %s', async (_, behind, ahead) => {
   await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
-  await rep.push(visit('visit'));
-  await pass(1);
-  await rep.push(operation('agent_visits', { id: 'visit', status: 'ended', ended_at: ago(0) }, 'update'));
-  await pass(3);
-  await cashier.succeed('POST', '/sync/push', { device: { id: cashier.deviceId, sentAt: ago(3.5) }, operations: [] });
+  const { device, operations } = rep.pushBody([visit('visit', { started_at: ago(-ahead), ended_at: ago(-ahead - 1) })]);
+  await rep.succeed('POST', '/sync/push', { device: { ...device, sentAt: ago(-ahead) }, operations });
+  await pass(4);
   const atCounter = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  const till = { id: cashier.deviceId, sentAt: ago(behind) };
+  await atCounter.succeed('POST', '/sync/push', { device: till, operations: [] });
   await atCounter.succeed('POST', '/payments/sales/order/settle-cash', {});
   expect(drawer('order').map(([, cents]) => cents)).toEqual([16_000]);
 });

@@ -140,10 +140,7 @@ const AT_CUSTOMER = `SELECT * FROM agent_visits WHERE store_id = @store_id AND c
 
 type AtCustomer = Pick<Row<'agent_visits'>, 'store_id' | 'agent_user_id'> & { customer_id: string | null };
 
-/**
- * Whoever took money from that customer then has it on this visit, also where it has ended since. A visit bears the times of
- * its phone, unless these were on a wrong day.
- */
+/** Also where it has ended since. A visit bears the times of its phone, unless these were on a wrong day. */
 export function visitHeldAt(cloud: Cloud, at: string, customer: AtCustomer): Row<'agent_visits'> | undefined {
   const isHeld = ({ started_at, ended_at }: Row<'agent_visits'>, then: string) =>
     started_at <= then && (ended_at ?? then) >= then;
@@ -151,6 +148,16 @@ export function visitHeldAt(cloud: Cloud, at: string, customer: AtCustomer): Row
     const aheadMs = clockErrorOf(cloud, `agent_visits:${visit.id}`);
     return isHeld(visit, at) || isHeld(visit, toIso(Date.parse(at) + aheadMs));
   });
+}
+
+/**
+ * Whoever takes money from that customer then has it on this visit, if they say so on its phone. What they take at the shop's till lies
+ * there, whatever any clock says.
+ */
+export function visitPaidOn(cloud: Cloud, at: string, customer: AtCustomer): Row<'agent_visits'> | undefined {
+  const visit = visitHeldAt(cloud, at, customer);
+  const phone = visit && cloud.db.get('clock_errors', `agent_visits:${visit.id}`)?.device_key;
+  return phone && phone !== cloud.deviceKey ? undefined : visit;
 }
 
 /** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the later began. */

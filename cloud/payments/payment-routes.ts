@@ -8,7 +8,7 @@ import { save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, shareOut } from '../customers/open-orders.ts';
-import { visitHeldAt } from '../field/visits.ts';
+import { visitPaidOn } from '../field/visits.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { chargeAwaited } from '../sales/account-debts.ts';
 import { isCalledOff, isPaidFor, refreshSale, type Sale } from '../sales/sale-state.ts';
@@ -68,7 +68,7 @@ function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
   }
   // The order may have grown since, or a cheque of it bounced.
   if (pickableCents === 0) return true;
-  const visit = visitHeldAt(cloud, cloud.nowIso(), { store_id, customer_id, agent_user_id: actor.userId });
+  const visit = visitPaidOn(cloud, cloud.nowIso(), { store_id, customer_id, agent_user_id: actor.userId });
   const payment = saveLedgerRow(cloud, {
     id: newSyncUuid(),
     store_id,

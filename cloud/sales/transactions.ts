@@ -24,7 +24,7 @@ import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { entriesNaming, freeOthersEntries, freeSaleId, saveLedgerRow } from '../customers/ledger.ts';
-import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
+import { goesOnVisits, visitPaidOn } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { displayName, uploadsOf } from '../members/members.ts';
 import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
@@ -303,7 +303,7 @@ function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transact
   if (!agent_user_id) return visit_id;
   const isOwn = cloud.db.get('agent_visits', visit_id)?.agent_user_id === agent_user_id;
   if (isOwn && goesOnVisits(cloud, store_id, agent_user_id)) return visit_id;
-  return visitHeldAt(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null;
+  return visitPaidOn(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null;
 }
 
 const byCardCents = (details: unknown): number => nonNegativeCents(asRecord(details).card_paid_cents);

@@ -35,9 +35,11 @@ function recordsOf({ db }: Cloud, operation: Operation) {
 
 /** A record keeps the time that its device gave it, however wrong. Call before it is made. */
 export function noteClockError(cloud: Cloud, operation: Operation): void {
-  const { clockAheadMs: ahead_ms } = operation;
-  const [record] = Math.abs(ahead_ms) > SECOND_MS ? recordsOf(cloud, operation) : [];
-  if (record && !record.createdAt) save(cloud, 'clock_errors', { id: record.clockId, ahead_ms });
+  const { clockAheadMs: ahead_ms, entityType } = operation;
+  const isVisit = entityType === 'agent_visits';
+  const [record] = isVisit || Math.abs(ahead_ms) > SECOND_MS ? recordsOf(cloud, operation) : [];
+  const device_key = isVisit ? cloud.deviceKey : null;
+  if (record && !record.createdAt) save(cloud, 'clock_errors', { id: record.clockId, ahead_ms, device_key });
 }
 
 /** Never later than it was: on a wrong day the record has the cloud's time. */
