@@ -32,15 +32,15 @@ interface Spell extends Pick<Past, 'sent_by'> {
 /** Longer than it takes to save an upload. */
 const AT_ONCE_MS = MINUTE_MS;
 
-/** What was new by then was no dearer before. */
-const BEFORE = `SELECT * FROM past_prices WHERE row_id = ? AND id <> ? AND until_ms <= ? AND prices <> 'null'
-  ORDER BY until_ms DESC LIMIT 1`;
+/** What was new by then was no dearer before. All that one upload changes has the same time. */
+const BEFORE = `SELECT * FROM past_prices WHERE row_id = ? AND prices <> 'null'
+  AND rowid < (SELECT rowid FROM past_prices WHERE id = ?) ORDER BY rowid DESC LIMIT 1`;
 
 const whoIn = ({ user_id: by, sent_by }: Past) => ({ by, sent_by });
 
 /** The times of less than a day in which it was cheaper than before and after. An offer may end by itself. */
 function shortSpells(cloud: Cloud, past: Past, now: Discount, news: ReadonlySet<string>): Spell[] {
-  const before = cloud.db.first<Past>(BEFORE, past.row_id, past.id, past.until_ms);
+  const before = cloud.db.first<Past>(BEFORE, past.row_id, past.id);
   const [then, usual] = [lowest(asRecord(past.prices)), lowest(now)];
   const spells: Spell[] = [];
   if (before && then < Math.min(usual, lowest(asRecord(before.prices)))) {

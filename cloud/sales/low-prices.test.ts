@@ -1,7 +1,7 @@
 // What is sold for less than the outlet charges is read about, unless its till could not know better.
 
-import { describe, expect, test } from 'vitest';
-import { HOUR_MS, toIso } from '#lib/time.ts';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { HOUR_MS, nowMs, setClock, toIso } from '#lib/time.ts';
 import { belowPublicCents } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -878,6 +878,16 @@ test.each([RICE, 'basmati: 1 kg'])(
     expect(await told()).toEqual([expect.stringMatching(/Kwabena[^\n]+\n\n[^\n]+: ₵1.00 from [^\n]+ until [^\n]+$/)]);
   },
 );
+
+test('a price that was raised twice on a till without a network is not said to have been lower', async () => {
+  const price = (price_cents: number) => operation('products', { id: RICE, price_cents, base_version: 1 }, 'update');
+  // Both are saved within a millisecond.
+  const now = nowMs();
+  setClock(() => now);
+  onTestFinished(() => setClock());
+  expect(await areTaken(manager, price(3300), price(3400))).toEqual([true, true]);
+  expect(await cloud.rows('messages', { type: 'short_prices' })).toEqual([]);
+});
 
 test('prices that were lower on a till without a network are not said to have been so for a moment only', async () => {
   const { base_uom_id: uom_id } = await cloud.row('products', RICE);
