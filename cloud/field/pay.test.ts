@@ -997,3 +997,10 @@ test.each([
   await atCounter.succeed('POST', '/payments/sales/order/settle-cash', {});
   expect(drawer('order').map(([, cents]) => cents)).toEqual([16_000]);
 });
+
+test('what a Sales Rep is paid on a visit is with them, though they say so on another phone of theirs', async () => {
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await rep.push(visit('visit'));
+  await (await cloud.signIn('yaw')).succeed('POST', '/payments/sales/order/settle-cash', {});
+  expect((await cloud.row('transactions', 'order')).visit_id).toBe('visit');
+});
