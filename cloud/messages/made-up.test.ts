@@ -1,6 +1,7 @@
 // Whoever runs the outlet reads of what no till ever sends, whatever comes of it.
 
 import { expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import {
   codBookingDebitIdForSale,
@@ -113,6 +114,18 @@ test.each<[string, () => Promise<unknown>, string | null]>([
     () => countTwice(-5),
     '240 × Perfumed rice 1 kg counted, which are saved as 240 at another time',
   ],
+  ...['found', 'beside'].map((id): [string, () => Promise<unknown>, string] => [
+    `a count, and before as taken three hours later, ${id === 'found' ? 'by the same upload' : 'by another one'}`,
+    async () => {
+      const keeper = await signInKeeper();
+      const metadata = { counted_quantity: 240, counted_at: ago(0) };
+      const found = movement(0, { adjustment_id: 'found', reference_type: 'count', metadata });
+      await pass(4);
+      await keeper.push({ ...found, id, clock_ahead_ms: -3 * HOUR_MS });
+      await keeper.push({ ...found, id: 'found' }, { ...found, id: 'found' });
+    },
+    'count of the stock: 240 × Perfumed rice 1 kg, sent before as done at another time',
+  ]),
 ])('%s', async (_, send, told) => {
   await send();
   await pass(1);

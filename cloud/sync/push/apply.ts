@@ -371,12 +371,10 @@ function tellIfTaken(cloud: Cloud, caller: Actor, operation: Operation, saved: R
   const isOther = saved.request_hash !== requestHash(operation);
   if (isOther && operation.entityType === 'inventory') tellOfOtherWords(authored, saved.row_id);
   const isOwnTry = isTheirs && saved.sent_by === userId;
-  const reworded = isOwnTry && isOther ? findSentAhead(authored, { isOwnTry }) : undefined;
-  if (reworded) tellOfSentAhead(authored, reworded);
-  if (isOwnTry) return;
-  if (isTheirs) lookBehindSheet(authored, saved.row_id);
-  if (isTheirs && isAtSameTime(authored, saved)) return;
-  const ahead = isTheirs ? datedAhead(authored, saved.sent_by) : findSentAhead(authored);
+  const isReworded = isOwnTry && isOther;
+  if (isTheirs && !isOwnTry) lookBehindSheet(authored, saved.row_id);
+  if (isTheirs && !isReworded && isAtSameTime(authored, saved)) return;
+  const ahead = isTheirs && !isReworded ? datedAhead(authored, saved.sent_by) : findSentAhead(authored, { isOwnTry });
   if (!ahead) return;
   tellOfSentAhead(authored, ahead);
   save(cloud, 'saved_answers', {

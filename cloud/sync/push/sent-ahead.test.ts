@@ -140,6 +140,11 @@ test.each([
     [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
   ],
   [
+    'as done three hours later, and under another id',
+    { clock_ahead_ms: -3 * HOUR_MS, id: 'beside' },
+    [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
+  ],
+  [
     'as done some minutes later, when others had taken goods',
     { clock_ahead_ms: -14 * MINUTE_MS },
     [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],

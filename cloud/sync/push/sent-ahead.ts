@@ -368,15 +368,17 @@ export function findSentAhead(
   const first = isVoid ? uploads.findLast(isTheirs) : uploads[0];
   const by = first?.sent_by ?? (isVoid ? undefined : null);
   if (by === undefined || (isOwnTry && by !== actor.userId)) return undefined;
+  const isSame = first?.request_hash === hash;
+  if (isSame && !isVoid && !isAtSameTime(authored, first)) return datedAhead(authored, by);
   if (by === actor.userId) {
     // One person may void a sale at two tills.
-    const isAsSent = isVoid || !first || first.request_hash === hash || isLaterWord(authored, first);
+    const isAsSent = isVoid || !first || isSame || isLaterWord(authored, first);
     return ahead && !isAsSent && isKeptAsSent(authored) ? { ...ahead, by } : undefined;
   }
   if (ahead) return { ...ahead, by };
   // A void in their name is read by themselves, and may have overtaken its sale.
   if (!first || isVoid || isVoided({ ...standing })) return undefined;
-  if (first.request_hash === hash || isLaterWord(authored, first)) return undefined;
+  if (isSame || isLaterWord(authored, first)) return undefined;
   if (!isTheirs(first) && SAID_BY_TWO[entityType]?.(authored, id)) return undefined;
   return { ...sentBefore(authored, by, 'in other words'), saidCents: saidCentsOf(authored, standing) };
 }
