@@ -997,3 +997,22 @@ test.each([
   await atCounter.succeed('POST', '/payments/sales/order/settle-cash', {});
   expect(drawer('order').map(([, cents]) => cents)).toEqual([16_000]);
 });
+
+test('what a Sales Rep is paid on a visit is with them, though they say so on another phone of theirs', async () => {
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await rep.push(visit('visit'));
+  await (await cloud.signIn('yaw')).succeed('POST', '/payments/sales/order/settle-cash', {});
+  expect((await cloud.row('transactions', 'order')).visit_id).toBe('visit');
+});
+
+test.each([-1, 0, 1])(
+  'a visit on a phone that is %i hours ahead is as long as it was, though its end comes by a call',
+  async (ahead) => {
+    const { device, operations } = rep.pushBody([visit('visit', { started_at: ago(-ahead) })]);
+    await rep.succeed('POST', '/sync/push', { device: { ...device, sentAt: ago(-ahead) }, operations });
+    await cloud.advanceClock(12 * MINUTE_MS);
+    await rep.succeed('POST', `/stores/${rep.storeId}/agent-visits/visit/end`, { ended_at: ago(-ahead) });
+    const { started_at, ended_at } = await cloud.row('agent_visits', 'visit');
+    expect(Math.round((Date.parse(ended_at) - Date.parse(started_at)) / MINUTE_MS)).toBe(12);
+  },
+);

@@ -1,12 +1,22 @@
+import { toIso } from '#lib/time.ts';
 import { clamp, firstNumber, firstText } from '#lib/values.ts';
 import { described } from '../core/call.ts';
-import { timeHere } from '../core/device-clock.ts';
+import { clockErrorOf, isOnWrongDay, timeHere } from '../core/device-clock.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { queryWire, wire } from '../core/wire.ts';
 import { requireRight } from '../members/access.ts';
+import type { WorkCall } from '../members/entries.ts';
 import { visitCalls } from './calls.ts';
 import { atFieldOutlet, END_FIELDS, FORCE_END_RIGHTS, lackedBy, saveVisit } from './visits.ts';
+
+/** By the clock that has dated its beginning, unless that is on a wrong day: else it would end before it began. */
+function endOf({ cloud, body, actor }: WorkCall, visitId: string, isOwn: boolean): string {
+  const clockAheadMs = clockErrorOf(cloud, `agent_visits:${visitId}`);
+  const endedAt = timeHere(cloud, body.ended_at, isOwn ? clockAheadMs : 0);
+  const there = toIso(Date.parse(endedAt) + clockAheadMs);
+  return isOnWrongDay({ cloud, actor, clockAheadMs }, there) ? endedAt : there;
+}
 
 export const visitRoutes = described(visitCalls, {
   // Everybody's, whoever asks: a device ends the visits that are missing here.
@@ -23,8 +33,9 @@ export const visitRoutes = described(visitCalls, {
     const { cloud, body, actor } = call;
     const id = requireText(call.params, 'visitId');
     const visit = found(cloud.db.find('agent_visits', { id, store_id: actor.store.id }), 'Visit');
-    if (visit.agent_user_id !== actor.userId) requireRight(actor, ...FORCE_END_RIGHTS);
-    const end = { ...pick(body, END_FIELDS), status: 'ended', ended_at: timeHere(cloud, body.ended_at) };
+    const isOwn = visit.agent_user_id === actor.userId;
+    if (!isOwn) requireRight(actor, ...FORCE_END_RIGHTS);
+    const end = { ...pick(body, END_FIELDS), status: 'ended', ended_at: endOf(call, visit.id, isOwn) };
     const change = visit.status === 'active' ? end : lackedBy(visit, end);
     saveVisit(cloud, actor.store, visit, { ...change, id });
     return { data: wire(cloud.db, 'agent_visits', { id }) };

@@ -17,6 +17,7 @@ import { entry } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { heldBy } from '../members/past-rights.ts';
 import type { Need } from '../members/rights.ts';
+import { isShared } from '../members/sign-ins.ts';
 import { tellOf } from '../messages/send.ts';
 
 /** Either lets somebody end another's visit or day. */
@@ -151,13 +152,15 @@ export function visitHeldAt(cloud: Cloud, at: string, customer: AtCustomer): Row
 }
 
 /**
- * Whoever takes money from that customer then has it on this visit, if they say so on its phone. What they take at the shop's till lies
- * there, whatever any clock says.
+ * Whoever takes money from that customer then has it on this visit, unless they say so at the shop's till: it lies there, whatever the clock
+ * of their phone says.
  */
 export function visitPaidOn(cloud: Cloud, at: string, customer: AtCustomer): Row<'agent_visits'> | undefined {
   const visit = visitHeldAt(cloud, at, customer);
   const phone = visit && cloud.db.get('clock_errors', `agent_visits:${visit.id}`)?.device_key;
-  return phone && phone !== cloud.deviceKey ? undefined : visit;
+  const isElsewhere = phone && phone !== cloud.deviceKey;
+  const isInShop = isElsewhere && isShared(cloud, cloud.deviceKey, customer.agent_user_id, customer.store_id);
+  return isInShop ? undefined : visit;
 }
 
 /** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the later began. */

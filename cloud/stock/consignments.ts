@@ -12,7 +12,7 @@ import type { Row } from '../core/tables.ts';
 import { type Actor, actorAt, worksAt } from '../members/access.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, entry } from '../members/entries.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { consignmentCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
@@ -94,6 +94,27 @@ function tellOfCancelled(cloud: Cloud, { store, userId }: Actor, { id, reference
   });
 }
 
+/** It comes in by the pack that was ordered. That may have been put right since, or changed for a while. */
+function tellOfOtherPacks(cloud: Cloud, { store, userId }: Actor, { id, reference_number }: Consignment): void {
+  for (const { product_id, uom_id, quantity, base_quantity } of linesOf(cloud, id)) {
+    const pack = cloud.db.find('product_uom_stacks', { product_id, uom_id, deleted_at: null });
+    const today = withoutDust(quantity * (pack?.conversion_factor ?? base_quantity / quantity));
+    if (withoutDust(today - base_quantity) === 0) continue;
+    const [packs, came, now] = [quantity, base_quantity, today].map(quantityText);
+    const name = `${cloud.db.get('global_units', uom_id)?.name} of ${cloud.db.get('products', product_id)?.name}`;
+    const deed = {
+      store_id: store.id,
+      by: userId,
+      type: 'other_record',
+      subject: 'Deliveries whose packs have changed since they were ordered',
+      body: 'These came in as they had been ordered, but the packs hold another number by now. Please count what is there.',
+      at: cloud.nowIso(),
+      line: `delivery ${reference_number}, ${packs} × ${name}: ${came} on record, ${now} by the pack as it is now`,
+    };
+    tellOf(cloud, deed, leadersOf(cloud, store.id));
+  }
+}
+
 export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Consignment) {
   const { store, userId } = actor;
   const { id, status } = consignment;
@@ -107,7 +128,10 @@ export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Cons
   const location = requireLocation(cloud, store, consignment.destination_location_id);
   const reason = `Consignment ${consignment.reference_number}`;
   const moved = moveLines(cloud, location, { shipmentId: id, kind: 'consignment', direction: 1, reason, userId });
-  if (status !== 'received') tellIfReceivedTwice(cloud, actor, consignment);
+  if (status !== 'received') {
+    tellIfReceivedTwice(cloud, actor, consignment);
+    tellOfOtherPacks(cloud, actor, consignment);
+  }
   return moved;
 }
 

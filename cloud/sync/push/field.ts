@@ -133,6 +133,9 @@ export const agent_visits: EntityHandler = {
     const fields =
       known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id, ...began };
     const visit = saveVisit(cloud, actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
+    // It bears the cloud's times then.
+    const isPutRight = !known && payload.started_at !== sent.payload.started_at;
+    if (isPutRight) save(cloud, 'clock_errors', { id: `agent_visits:${id}`, ahead_ms: 0 });
     const inWords = () => visitText(cloud, visit);
     if (!known)
       tellOfEarlierPay(cloud, worker, {

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
+import { cloud, edit, manager, readBy, signInKeeper } from '#tests/adum.ts';
+import { demoUnitId } from '#tests/cloud.ts';
+import { operation, RICE } from '../testing/operations.ts';
+
+test('what goods cost stays as it is with a delivery by somebody who may not see it, however little was delivered', async () => {
+  const keeper = await signInKeeper();
+  const costs = async () => (await cloud.row('products', RICE)).cost_cents;
+  const before = await costs();
+  for (const quantity_ordered of [50, 0.5, 0.000_000_6, 0.000_000_4]) {
+    const items = [{ product_id: RICE, quantity_ordered, cost_per_unit: 1 }];
+    const { status, body } = await keeper.call('POST', '/consignments', { items });
+    if (status === 200) await keeper.call('POST', `/consignments/${body.id}/receive`);
+    expect([quantity_ordered, await costs()]).toEqual([quantity_ordered, before]);
+  }
+});
+
+test.each([
+  ['a storekeeper has ordered leaves what goods have cost since', true, 3100],
+  ['the manager has ordered at a lower cost changes it', false, 2500],
+])('a delivery that %s', async (_, isKeepers, expected) => {
+  const till = isKeepers ? await signInKeeper() : manager;
+  const items = [{ product_id: RICE, quantity_ordered: 5, cost_per_unit: 2500 }];
+  const { id } = await till.succeed('POST', '/consignments', { items });
+  await edit(manager, 'products', RICE, { cost_cents: 3100 });
+  await till.succeed('POST', `/consignments/${id}/receive`);
+  expect((await cloud.row('products', RICE)).cost_cents).toBe(expected);
+});
+
+test('those who run the outlet read of a delivery whose pack was changed after the order', async () => {
+  const [bag, bale] = [demoUnitId('Bag'), demoUnitId('Bale')];
+  const pack = { id: 'sugar-bale', product_id: 'sugar', uom_id: bale, sell_price_cents: 70_000 };
+  await manager.push(
+    operation('products', { id: 'sugar', name: 'Sugar', sku: 'SUG', price_cents: 3200, base_uom_id: bag }),
+    operation('product_uom_stacks', { ...pack, conversion_factor: 24 }),
+  );
+  const items = [{ product_id: 'sugar', uom_id: bale, quantity_ordered: 10 }];
+  const order = () => manager.succeed('POST', '/consignments', { items });
+  const [first, second] = [await order(), await order()];
+  await manager.succeed('POST', `/consignments/${first.id}/receive`);
+  await cloud.advanceClock(HOUR_MS);
+  const { version: base_version } = await cloud.row('product_uom_stacks', pack.id);
+  await manager.push(operation('product_uom_stacks', { id: pack.id, conversion_factor: 48, base_version }, 'update'));
+  await manager.succeed('POST', `/consignments/${second.id}/receive`);
+  expect(await readBy(manager, 'other_record')).toEqual([
+    expect.stringMatching(/\n\n[^\n]+, 10 × Bale of Sugar: 240 on record, 480 by the pack as it is now$/),
+  ]);
+});
