@@ -27,15 +27,15 @@ const paidBesideCheque = async () => {
   await paid(1000);
 };
 
-const countTwice = async (left: number) => {
+const countTwice = async (left: number, more = {}) => {
   const keeper = await signInKeeper();
   const found = { adjustment_id: 'found', reference_type: 'count' };
   const count = (counted_at: string) => movement(0, { ...found, metadata: { counted_quantity: 240, counted_at } });
-  const first = count(ago(0));
+  const { payload, ...upload } = count(ago(0));
   await pass(0.1);
   await manager.push(movement(left, { adjustment_type: 'damage' }));
   await pass(0.1);
-  await keeper.push(count(ago(0)), first);
+  await keeper.push(count(ago(0)), { ...upload, payload: { ...payload, ...more } });
 };
 
 test.each<[string, () => Promise<unknown>, string | null]>([
@@ -109,6 +109,11 @@ test.each<[string, () => Promise<unknown>, string | null]>([
     '290 × Perfumed rice 1 kg counted, which are saved as 240',
   ],
   ['a count, and before that as of a later time', () => countTwice(0), null],
+  [
+    'a count from Review, and before that as of another time',
+    () => countTwice(-5, { conflict_resolution: 'client_wins' }),
+    null,
+  ],
   [
     'a count, and before that as of a time when goods had left',
     () => countTwice(-5),

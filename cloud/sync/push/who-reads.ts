@@ -39,6 +39,7 @@ import { isMadeInAbsence } from './authors.ts';
 import { isEveryday } from './everyday-work.ts';
 import {
   type AuthoredOperation,
+  cameBackMerged,
   findAnswer,
   type NeededRight,
   recordIdIn,
@@ -566,7 +567,8 @@ function savedAs(authored: AuthoredOperation, known: Row<'inventory_adjustments'
   const saved = count ? cloud.db.find('stock_counts', { movement_id: known.id })?.quantity : known.quantity_change;
   if (saved !== undefined && withoutDust(said - saved) !== 0) return quantityText(saved);
   const [first] = uploadsOf(cloud, 'inventory', known.id);
-  if (!first || first.request_hash === requestHash(authored)) return null;
+  // Sent again from Review, the same bears other words, and its till may have had its clock put right.
+  if (!first || first.request_hash === requestHash(authored) || cameBackMerged(authored)) return null;
   if (saved === undefined) return 'something else';
   const saidAt = timeHere(cloud, count?.at ?? payload.timestamp, clockAheadMs);
   return hasMetBetween(cloud, known, Date.parse(saidAt)) ? `${quantityText(saved)} at another time` : null;
