@@ -496,6 +496,19 @@ test('store credit that has paid for one order at the door pays for no earlier o
 });
 
 test.each([
+  ['', {}, [expect.stringMatching(/₵159.99 of order #ORDER, whose cheque has yet to clear$/)]],
+  [', which the manager has let go,', letGoBy(DEMO_PEOPLE.kwabena.id), []],
+])('an order at the door%s that is handed over for a cheque is read about, or not', async (_, details, told) => {
+  const cheque = { transaction_id: 'order', cheque_details: { status: 'pending', amount_cents: 15_999 } };
+  await cashier.push(...booked('order'));
+  await rep.push(ledgerRow('cheque', -15_999, cheque), ledgerRow('payment', -1, { transaction_id: 'order' }));
+  await rep.push(ofSale('order', -5), delivered('order', details));
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual(told);
+});
+
+test.each([
   ['paid', 16_000, []],
   ['not paid', 1, [expect.stringMatching(/₵159.99 of order #ORDER$/)]],
 ])('an order at the door that was handed over before it came is read about where it was %s', async (_, cents, told) => {

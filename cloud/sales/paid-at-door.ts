@@ -61,18 +61,22 @@ function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
   return canOverrideCodDelivery(membershipOf(cloud, store_id, firstText(decided_by) ?? '')?.role);
 }
 
-/** As it was handed over, a cheque that had bounced by then was worth nothing. Whoever took any other one is named for it. */
-function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): { cents: number; hadBounced: boolean } {
+/**
+ * What is missing of the money that was due as it was handed over, and which cheque has not brought it. Tills let no order go for one that has
+ * yet to clear. Whoever took one that bounced later is named for it.
+ */
+function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): { cents: number; why: string } {
+  if (isCalledOff(sale) || isLetGo(cloud, sale)) return { cents: 0, why: '' };
+  const order = openOrder(cloud, sale);
   const bounced = entriesNaming(cloud, sale.id).filter((row) => clearingOf(row) === 'bounced');
   const later = bounced.filter(
     ({ cheque_details, created_at }) => (firstText(asRecord(cheque_details).bounced_at) ?? created_at) > handedOverAt,
   );
-  const isSaid = isCalledOff(sale) || isLetGo(cloud, sale);
-  const order = openOrder(cloud, sale);
   const coming = sumBy(later, ({ amount_cents }) => Math.abs(amount_cents));
+  const cheque = order.awaitingCents > 0 ? ', whose cheque has yet to clear' : '';
   return {
-    cents: isSaid ? 0 : order.uncoveredCents - creditAtDoor(cloud, order) - coming,
-    hadBounced: later.length < bounced.length,
+    cents: openCents(order) + order.coveredCents - creditAtDoor(cloud, order) - coming,
+    why: later.length < bounced.length ? ', whose cheque had bounced' : cheque,
   };
 }
 
@@ -80,10 +84,9 @@ export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered):
   for (const { record_id, at, due_at } of news) {
     const sale = cloud.db.get('sales', record_id);
     if (!sale) continue;
-    const { cents, hadBounced } = owedUnsaid(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS));
+    const { cents, why } = owedUnsaid(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS));
     if (cents <= ROUNDING_CENTS) continue;
     const name = displayName(cloud, by);
-    const why = hadBounced ? ', whose cheque had bounced' : '';
     tellOf(cloud, {
       store_id: store.id,
       by,
