@@ -627,6 +627,7 @@ export const shopper_requests = table({
 export const clock_errors = table({
   id: key,
   ahead_ms: integer,
+  put_right_ms: integer.default(0), // by how much it was ahead besides, where the record bears the cloud's times
   device_key: text.orNull, // of a visit: on which device it is held
 });
 

@@ -1005,7 +1005,7 @@ test('what a Sales Rep is paid on a visit is with them, though they say so on an
   expect((await cloud.row('transactions', 'order')).visit_id).toBe('visit');
 });
 
-test.each([-1, 0, 1])(
+test.each([-9600, -24, -1, 0, 1])(
   'a visit on a phone that is %i hours ahead is as long as it was, though its end comes by a call',
   async (ahead) => {
     const { device, operations } = rep.pushBody([visit('visit', { started_at: ago(-ahead) })]);

@@ -13,7 +13,8 @@ import { atFieldOutlet, END_FIELDS, FORCE_END_RIGHTS, lackedBy, saveVisit } from
 /** By the clock that has dated its beginning, unless that is on a wrong day: else it would end before it began. */
 function endOf({ cloud, body, actor }: WorkCall, visitId: string, isOwn: boolean): string {
   const clockAheadMs = clockErrorOf(cloud, `agent_visits:${visitId}`);
-  const endedAt = timeHere(cloud, body.ended_at, isOwn ? clockAheadMs : 0);
+  const putRightMs = cloud.db.get('clock_errors', `agent_visits:${visitId}`)?.put_right_ms ?? 0;
+  const endedAt = timeHere(cloud, body.ended_at, isOwn ? clockAheadMs + putRightMs : 0);
   const there = toIso(Date.parse(endedAt) + clockAheadMs);
   return isOnWrongDay({ cloud, actor, clockAheadMs }, there) ? endedAt : there;
 }

@@ -135,7 +135,8 @@ export const agent_visits: EntityHandler = {
     const visit = saveVisit(cloud, actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
     // It bears the cloud's times then.
     const isPutRight = !known && payload.started_at !== sent.payload.started_at;
-    if (isPutRight) save(cloud, 'clock_errors', { id: `agent_visits:${id}`, ahead_ms: 0 });
+    if (isPutRight)
+      save(cloud, 'clock_errors', { id: `agent_visits:${id}`, ahead_ms: 0, put_right_ms: sent.clockAheadMs });
     const inWords = () => visitText(cloud, visit);
     if (!known)
       tellOfEarlierPay(cloud, worker, {
