@@ -85,9 +85,7 @@ test.each([
   const metadata = { ...AT_DOOR.metadata, cash_paid_cents: 15_000 };
   const paid = { ...sale('order', 5, { ...AT_DOOR, payment_status: 'completed', metadata }), operation: 'update' };
   expect(await send('akosua', 'yaw', [paid])).toEqual([true]);
-  expect(await readBy(rep, 'named_sales')).toEqual([
-    expect.stringMatching(/: payment of ₵150.00 from Akua Donkor, taken on a visit$/),
-  ]);
+  expect(await readBy(rep, 'named_sales')).toEqual([expect.stringMatching(/: payment of ₵150.00 from Akua Donkor$/)]);
 });
 
 const OF_ORDER = { transaction_id: 'order' };
