@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
+import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -1014,5 +1015,22 @@ test.each([-9600, -24, -1, 0, 1])(
     await rep.succeed('POST', `/stores/${rep.storeId}/agent-visits/visit/end`, { ended_at: ago(-ahead) });
     const { started_at, ended_at } = await cloud.row('agent_visits', 'visit');
     expect(Math.round((Date.parse(ended_at) - Date.parse(started_at)) / MINUTE_MS)).toBe(12);
+  },
+);
+
+test.each([false, true])(
+  'cash that a Sales Rep tells of by a call is with them, though their visit comes later: on an account %s',
+  async (isOnAccount) => {
+    const debit = ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' });
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), ...(isOnAccount ? [debit] : []));
+    await pass(1);
+    const begun = visit('round', { started_at: ago(0) });
+    await pass(0.1);
+    await rep.succeed('POST', '/payments/sales/order/settle-cash', { visit_id: 'round' });
+    await rep.push(begun);
+    const places = cloud.cloud.db.column(
+      "SELECT place FROM money_movements WHERE sale_id = 'order' AND place <> 'account'",
+    );
+    expect(places).toEqual(['rep']);
   },
 );

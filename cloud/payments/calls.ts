@@ -42,7 +42,13 @@ export const paymentCalls = {
   'POST /payments/sales/:saleId/settle-cash': {
     about:
       "Switches the sale to cash, received in full. What stands on its customer's account is paid there instead, today and on the visit that the caller has open with them, and the sale stays as it was made. A repeat changes nothing.",
-    body: { ...outlet, payment_ref: maybe(text), notes: maybe(text), ...leftAlone({ cart_session_id: maybe(text) }) },
+    body: {
+      ...outlet,
+      payment_ref: maybe(text),
+      notes: maybe(text),
+      visit_id: note(maybe(text), 'of the visit on which it was taken, which may still be on its way'),
+      ...leftAlone({ cart_session_id: maybe(text) }),
+    },
     reply: { success: flag },
     refuses: { 409: 'SALE_CANCELLED, or SALE_ALREADY_PAID in another way.' },
   },

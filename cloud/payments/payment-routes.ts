@@ -8,6 +8,7 @@ import { save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, shareOut } from '../customers/open-orders.ts';
+import { awaitVisit, mayNameVisit } from '../field/awaited-visits.ts';
 import { visitPaidOn } from '../field/visits.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { chargeAwaited } from '../sales/account-debts.ts';
@@ -48,13 +49,21 @@ export function tendersOf(cloud: Cloud, storeId: string) {
   };
 }
 
+/** A call goes out at once, and its rep's phone may have yet to send the visit. */
+function awaitNamedVisit({ cloud, actor, body }: WorkCall, id: string, is_payment: boolean): void {
+  const visit_id = firstText(body.visit_id);
+  if (visit_id && !cloud.db.get('agent_visits', visit_id) && mayNameVisit(cloud, actor, visit_id))
+    awaitVisit(cloud, { id, visit_id, user_id: actor.userId, is_payment });
+}
+
 const PAID_ALREADY = 'This sale is paid already.';
 
 /**
  * What stands on the customer's account is paid there, today, and the sale stays as it was made. False where nothing
  * does.
  */
-function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
+function payOffAccount(call: WorkCall, sale: Sale): boolean {
+  const { cloud, actor, body } = call;
   const { id, store_id, customer_id } = sale;
   const { isOnAccount, pickableCents } = openOrder(cloud, sale);
   // No device can say beforehand that it was done.
@@ -81,6 +90,7 @@ function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
     visit_id: visit?.id ?? null,
     request_key: isRepeat ? null : request_key,
   });
+  if (!visit) awaitNamedVisit(call, payment.id, true);
   shareOut(cloud, payment, [{ saleId: id, cents: pickableCents }]);
   refreshSale(cloud, id);
   return true;
@@ -115,6 +125,7 @@ export const paymentRoutes = described(paymentCalls, {
     }
     notePaidAtDoor(cloud, id, cloud.nowIso(), { payment_ref: firstText(body.payment_ref) ?? undefined });
     const transaction = cloud.db.get('transactions', id);
+    if (!transaction?.visit_id) awaitNamedVisit(call, id, false);
     if (transaction) save(cloud, 'transactions', { id, notes: laterNotes(cloud, transaction, firstText(body.notes)) });
     const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';
     save(cloud, 'sale_tenders', { id, settled: true, till_status: tillStatus });

@@ -1,11 +1,15 @@
 // Mobile money charged straight from a customer's wallet. The cloud makes the sale and holds the money.
 import * as v from 'valibot';
+import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
 import { UserError } from '#lib/user-error.ts';
 import { firstNumber, firstText, statusWord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, textOrNull } from '#services/cloud/reply.ts';
+import { visitOfMoney } from '#services/customers/active-visit.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { hasInternetConnection } from '../policy/online-methods.ts';
 import type { SaleLinePayload } from '../tenders/checkout-metadata.ts';
 import type { PaymentResult } from '../types.ts';
@@ -138,8 +142,11 @@ export async function settleSaleWithCash(
 ): Promise<{ success: boolean; message?: string }> {
   if (!(await hasInternetConnection()))
     return { success: false, message: 'Connect to the internet to record cash on this sale.' };
+  const customerId = (await withLocalDb((db) => getRow('sales', saleId, db)))?.customer_id;
+  const visitId = await visitOfMoney({ storeId, customerId, recordedBy: useAuthStore.getState().user?.id });
   const body = {
     store_id: storeId || undefined,
+    visit_id: visitId ?? undefined,
     notes: notes || undefined,
     payment_ref: paymentRef || undefined,
     cart_session_id: cartSessionId || undefined,
