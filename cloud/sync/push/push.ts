@@ -44,11 +44,11 @@ import {
   noteKeptOut,
   noteNoLongerWaiting,
   noteWaiting,
-  tellOfDeliveredInVain,
   tellOfKeptOut,
   tellOfRefusedWork,
   tellOfWaiting,
-} from './who-reads.ts';
+} from './unsaved-work.ts';
+import { tellOfDeliveredInVain } from './who-reads.ts';
 
 const OF_PRODUCT = [
   'product_uom_stacks',

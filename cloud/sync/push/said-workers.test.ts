@@ -482,3 +482,18 @@ test('what waits on a till that has gone to another outlet is read about at its 
   }
   expect((await readBy(await cloud.signIn('kwabena', 'tafo'))).join()).toContain('Perfumed rice 1 kg');
 });
+
+test('what somebody has written off on a till is told as waiting there, though something else was refused under its id', async () => {
+  const phone = await signInKeeper();
+  await cloud.signIn('esi', 'adum', cashier.deviceId);
+  await pass(1);
+  const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: phone.userId };
+  const torn = { ...movement(-50, { adjustment_type: 'loss', reason: 'theft' }), ...made };
+  expect(await outcomes(cashier, torn)).toEqual(['waits']);
+  await pass(1);
+  const price = { ...operation('products', { id: RICE, price_cents: 1 }, 'update'), id: torn.id, retry_count: 1 };
+  expect(await outcomes(await cloud.signIn('esi', 'adum', phone.deviceId), price)).toEqual(['refused']);
+  await pass(25);
+  await manager.push();
+  expect(await readBy(manager, 'refused_work')).toEqual([expect.stringContaining('−50 × Perfumed')]);
+});
