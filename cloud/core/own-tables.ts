@@ -223,6 +223,7 @@ export const saved_answers = table({
   worded_ms: integer.orNull,
   /** How wrong the clock of its device was said to be: by that it was dated. */
   clock_ahead_ms: integer.orNull,
+  clock_measured: flag.default(0), // as it was made, and not only as it was sent
   answer: json,
 }).with(sharedIndex('idx_answers_row', 'row_id', 'row_id IS NOT NULL'));
 

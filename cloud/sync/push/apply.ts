@@ -41,6 +41,7 @@ import {
   answerId,
   type EntityHandler,
   findAnswer,
+  isClockMeasured,
   isEdit,
   isSentAgain,
   mayDo,
@@ -354,6 +355,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),
     clock_ahead_ms: Math.round(operation.clockAheadMs),
+    clock_measured: isClockMeasured(operation),
     answer,
   });
   return answer;

@@ -114,6 +114,9 @@ export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[
   });
 }
 
+/** Else its device tells with each request anew how wrong it is, as after it was switched on without a network. */
+export const isClockMeasured = ({ sent }: Operation): boolean => firstNumber(sent.clock_ahead_ms) !== null;
+
 /** What was answered is kept under this. */
 export const answerId = ({ id }: Pick<Operation, 'id'>): string => `operation:${id}`;
 

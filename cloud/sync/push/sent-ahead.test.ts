@@ -278,3 +278,19 @@ test.each<[string, (id: string) => PushedOperation, said: JsonRecord, told: stri
   expect(read).toContain(told);
   expect(read.match(/sent before/g)).toHaveLength(1);
 });
+
+test('who tries again what got no answer has said nothing else, though the clock was put right meanwhile', async () => {
+  const at = ago(3);
+  const work = [
+    sale('sold', 5, { ...AKUA, created_at: at }),
+    ledgerRow('payment', -5000, { id: 'paid', created_at: at }),
+    operation('order_cancellations', { sale_id: 'order', reason: 'Not needed' }),
+  ].map((row) => ({ ...row, queued_at: at, client_timestamp: at }));
+  await manager.push(sale('order', 1, { ...LATER, ...AKUA }));
+  for (const hoursBehind of [3, 0]) {
+    const { device, operations } = manager.pushBody(work);
+    await manager.succeed('POST', '/sync/push', { device: { ...device, sentAt: ago(hoursBehind) }, operations });
+    await pass(1);
+  }
+  expect(await readBy(await cloud.signIn('abena'), 'made_up')).toEqual([]);
+});

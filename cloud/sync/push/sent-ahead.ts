@@ -33,7 +33,15 @@ import { mayLackRecords } from '../feed.ts';
 import { isStillCalled } from './account-holders.ts';
 import { wasRemovedUnseen } from './late-edits.ts';
 import { linesIn } from './new-sale.ts';
-import { type AuthoredOperation, answerId, cameBackMerged, recordIdIn, requestHash, sentRowOf } from './operation.ts';
+import {
+  type AuthoredOperation,
+  answerId,
+  cameBackMerged,
+  isClockMeasured,
+  recordIdIn,
+  requestHash,
+  sentRowOf,
+} from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 import { hasMetBetween, workInWords } from './who-reads.ts';
 import { factIn, isUnderOwnId, typeOf } from './worked-out-ids.ts';
@@ -311,10 +319,12 @@ const sentBefore = (authored: AuthoredOperation, by: string | null, how: string)
 });
 
 /** By what stands beside the row of how wrong its device's clock was. A slow line lets it seem off by some minutes. */
-export function isAtSameTime(
-  { cloud, entityType, clockAheadMs }: AuthoredOperation,
-  { row_id, clock_ahead_ms }: Row<'saved_answers'>,
-): boolean {
+export function isAtSameTime(authored: AuthoredOperation, first: Row<'saved_answers'>): boolean {
+  const { cloud, actor, entityType, clockAheadMs } = authored;
+  const { row_id, clock_ahead_ms, clock_measured, sent_by } = first;
+  // The clock may have been put right before whoever had sent it tries again. What they said first stands.
+  const isOwnTry = sent_by !== null && [actor.userId, cloud.userId].includes(sent_by);
+  if (isOwnTry && !clock_measured && !isClockMeasured(authored)) return true;
   const apartMs = clockAheadMs - (clock_ahead_ms ?? clockAheadMs);
   const moved = entityType === 'inventory' ? cloud.db.get('inventory_adjustments', row_id) : undefined;
   const isNear = Math.abs(apartMs) <= LONGEST_DELAY_MS;
