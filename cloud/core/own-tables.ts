@@ -572,9 +572,13 @@ export const shipment_lines = table({
 export const media_files = table({ id: key, mime_type: text, base64: text });
 
 /** Of a sale or a payment: the visit that it names, and who made it. Either may have the id of the other. */
-export const awaited_visits = table({ id: key, visit_id: text, user_id: text, is_payment: flag.default(0) }).with(
-  index('idx_awaited_visits', 'visit_id'),
-);
+export const awaited_visits = table({
+  id: key,
+  visit_id: text,
+  user_id: text,
+  is_payment: flag.default(0),
+  is_paid_there: flag.default(0), // a sale of earlier, whose money alone came in there
+}).with(index('idx_awaited_visits', 'visit_id'));
 
 /** Of a sale on the account of somebody whom the outlet doesn't know: how it was to be paid. It counts as cash. */
 export const unknown_debtors = table({

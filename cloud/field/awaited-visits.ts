@@ -63,10 +63,12 @@ const NAMING_VISITS = [...SALES, 'credit_transactions'] as const;
 export const isOnRecord = (cloud: Cloud, id: string): boolean =>
   NAMING_VISITS.some((table) => cloud.db.get(table, id) !== undefined);
 
-export const awaitVisit = (
-  cloud: Cloud,
-  awaited: Omit<Row<'awaited_visits'>, 'is_payment'> & { is_payment: boolean },
-) => save(cloud, 'awaited_visits', awaited);
+interface Awaited extends Pick<Row<'awaited_visits'>, 'id' | 'visit_id' | 'user_id'> {
+  is_payment: boolean;
+  is_paid_there?: boolean;
+}
+
+export const awaitVisit = (cloud: Cloud, awaited: Awaited) => save(cloud, 'awaited_visits', awaited);
 
 /** Its money is expected from the visit's rep, and not in the drawer. The visit may still be on its way. */
 export const isOnVisit = (cloud: Cloud, { id, visit_id }: { id: string; visit_id: string | null }): boolean =>
@@ -90,9 +92,10 @@ export function linkToVisit(
   const sales: Row<'transactions'>[] = [];
   const payments: Row<'credit_transactions'>[] = [];
   for (const sale of cloud.db.where('sales', { fulfillment_visit_id: visit_id })) judgeDelivery(cloud, sale);
-  for (const { id, user_id, is_payment } of cloud.db.where('awaited_visits', { visit_id })) {
+  for (const { id, user_id, is_payment, is_paid_there } of cloud.db.where('awaited_visits', { visit_id })) {
+    const made = is_paid_there ? (['transactions'] as const) : SALES;
     if (user_id === agent_user_id)
-      for (const table of is_payment ? (['credit_transactions'] as const) : SALES) {
+      for (const table of is_payment ? (['credit_transactions'] as const) : made) {
         if (cloud.db.get(table, id)?.store_id !== store_id) continue;
         if (table === 'transactions') linkTransaction(cloud, id, visit);
         else save(cloud, table, { id, visit_id });

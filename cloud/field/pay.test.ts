@@ -1031,6 +1031,7 @@ test.each([false, true])(
     const places = cloud.cloud.db.column(
       "SELECT place FROM money_movements WHERE sale_id = 'order' AND place <> 'account'",
     );
-    expect(places).toEqual(['rep']);
+    // It was booked at the counter all the same.
+    expect([places, (await cloud.row('sales', 'order')).visit_id]).toEqual([['rep'], null]);
   },
 );

@@ -53,7 +53,7 @@ export function tendersOf(cloud: Cloud, storeId: string) {
 function awaitNamedVisit({ cloud, actor, body }: WorkCall, id: string, is_payment: boolean): void {
   const visit_id = firstText(body.visit_id);
   if (visit_id && !cloud.db.get('agent_visits', visit_id) && mayNameVisit(cloud, actor, visit_id))
-    awaitVisit(cloud, { id, visit_id, user_id: actor.userId, is_payment });
+    awaitVisit(cloud, { id, visit_id, user_id: actor.userId, is_payment, is_paid_there: !is_payment });
 }
 
 const PAID_ALREADY = 'This sale is paid already.';
