@@ -577,7 +577,7 @@ export const awaited_visits = table({
   visit_id: text,
   user_id: text,
   is_payment: flag.default(0),
-  is_paid_there: flag.default(0), // a sale of earlier, whose money alone came in there
+  paid_sale_id: text.orNull, // a sale of earlier, whose money alone came in there
 }).with(index('idx_awaited_visits', 'visit_id'));
 
 /** Of a sale on the account of somebody whom the outlet doesn't know: how it was to be paid. It counts as cash. */

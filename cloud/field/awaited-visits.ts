@@ -65,7 +65,7 @@ export const isOnRecord = (cloud: Cloud, id: string): boolean =>
 
 interface Awaited extends Pick<Row<'awaited_visits'>, 'id' | 'visit_id' | 'user_id'> {
   is_payment: boolean;
-  is_paid_there?: boolean;
+  paid_sale_id?: string;
 }
 
 export const awaitVisit = (cloud: Cloud, awaited: Awaited) => save(cloud, 'awaited_visits', awaited);
@@ -92,15 +92,17 @@ export function linkToVisit(
   const sales: Row<'transactions'>[] = [];
   const payments: Row<'credit_transactions'>[] = [];
   for (const sale of cloud.db.where('sales', { fulfillment_visit_id: visit_id })) judgeDelivery(cloud, sale);
-  for (const { id, user_id, is_payment, is_paid_there } of cloud.db.where('awaited_visits', { visit_id })) {
-    const made = is_paid_there ? (['transactions'] as const) : SALES;
+  for (const awaited of cloud.db.where('awaited_visits', { visit_id })) {
+    const { user_id, is_payment, paid_sale_id } = awaited;
+    const id = paid_sale_id ?? awaited.id;
+    const made = paid_sale_id ? (['transactions'] as const) : SALES;
     if (user_id === agent_user_id)
       for (const table of is_payment ? (['credit_transactions'] as const) : made) {
         if (cloud.db.get(table, id)?.store_id !== store_id) continue;
         if (table === 'transactions') linkTransaction(cloud, id, visit);
         else save(cloud, table, { id, visit_id });
       }
-    remove(cloud, 'awaited_visits', { id });
+    remove(cloud, 'awaited_visits', { id: awaited.id });
     const sale = cloud.db.get('transactions', id);
     if (sale?.visit_id === visit_id) sales.push(sale);
     const payment = is_payment && cloud.db.get('credit_transactions', id);

@@ -1035,3 +1035,29 @@ test.each([false, true])(
     expect([places, (await cloud.row('sales', 'order')).visit_id]).toEqual([['rep'], null]);
   },
 );
+
+test('an order stays with the visit to come on which it was booked, whoever is paid for it on another', async () => {
+  await rep.push(sale('order', 5, { ...AT_DOOR, ...AKUA, visit_id: 'round', created_at: ago(0) }));
+  await manager.succeed('POST', '/payments/sales/order/settle-cash', { visit_id: 'another' });
+  await rep.push(visit('round', { started_at: ago(0.2) }));
+  expect((await cloud.row('sales', 'order')).visit_id).toBe('round');
+});
+
+test.each([
+  ['was put right', 3, 0],
+  ['has lost three hours', 0, -3],
+])(
+  'nobody reads of two visits three hours apart, though the clock of their phone %s in between',
+  async (_, first, second) => {
+    const hold = async (id: string, ahead: number) => {
+      const { device, operations } = rep.pushBody([
+        visit(id, { started_at: ago(-ahead), ended_at: ago(-ahead - 0.3) }),
+      ]);
+      await rep.succeed('POST', '/sync/push', { device: { ...device, sentAt: ago(-ahead) }, operations });
+    };
+    await hold('first', first);
+    await pass(3);
+    await hold('second', second);
+    expect(await readBy(manager, 'visits_at_once')).toEqual([]);
+  },
+);

@@ -39,18 +39,28 @@ export const END_FIELDS = ['ended_at', 'end_latitude', 'end_longitude', ...enter
 /** A phone's clock may be corrected between two visits. Of a shorter one, half its time. */
 const OVERLAP_MS = 5000;
 
-const AT_ONCE = `SELECT 1 FROM agent_visits WHERE store_id IN (SELECT id FROM stores WHERE merchant_id = @merchant)
-  AND started_at < @until AND started_at > @dayBefore AND ended_at > @from AND agent_user_id = @rep AND id <> @id
+const OTHERS = `SELECT * FROM agent_visits WHERE store_id IN (SELECT id FROM stores WHERE merchant_id = @merchant)
+  AND started_at > @from AND started_at < @until AND ended_at IS NOT NULL AND agent_user_id = @rep AND id <> @id
   AND deleted_at IS NULL AND status <> 'cancelled'`;
+
+/** By the cloud's clock: somebody may have put their phone's right between two visits. */
+function spanOf(cloud: Cloud, { id, started_at, ended_at }: Row<'agent_visits'>): [fromMs: number, untilMs: number] {
+  const aheadMs = clockErrorOf(cloud, `agent_visits:${id}`);
+  return [(parseTimeMs(started_at) ?? 0) - aheadMs, (parseTimeMs(ended_at) ?? 0) - aheadMs];
+}
 
 /** Sales Reps are paid by their visits, and a phone ends one before the next begins. */
 function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent_visits'>): void {
-  const { id, agent_user_id: rep, started_at, ended_at } = visit;
-  const [startMs, endMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
-  const overlapMs = Math.min(OVERLAP_MS, (endMs - startMs) / 2);
-  const times = { from: startMs + overlapMs, until: endMs - overlapMs, dayBefore: startMs - DAY_MS };
-  const days = Object.fromEntries(Object.entries(times).map(([name, ms]) => [name, toIso(ms)]));
-  if (!cloud.db.first(AT_ONCE, { ...days, merchant: store.merchant_id, rep, id })) return;
+  const { id, agent_user_id: rep, started_at } = visit;
+  const [fromMs, untilMs] = spanOf(cloud, visit);
+  const overlapMs = Math.min(OVERLAP_MS, (untilMs - fromMs) / 2);
+  const near = { from: toIso(fromMs - 2 * DAY_MS), until: toIso(untilMs + DAY_MS) };
+  const others = cloud.db.all<Row<'agent_visits'>>(OTHERS, { ...near, merchant: store.merchant_id, rep, id });
+  const isAtOnce = others.some((other) => {
+    const [otherFromMs, otherUntilMs] = spanOf(cloud, other);
+    return otherFromMs < untilMs - overlapMs && otherUntilMs > fromMs + overlapMs && otherFromMs > fromMs - DAY_MS;
+  });
+  if (!isAtOnce) return;
   const customer = cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer';
   const name = displayName(cloud, rep);
   tellOf(cloud, {

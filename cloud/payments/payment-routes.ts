@@ -50,10 +50,13 @@ export function tendersOf(cloud: Cloud, storeId: string) {
 }
 
 /** A call goes out at once, and its rep's phone may have yet to send the visit. */
-function awaitNamedVisit({ cloud, actor, body }: WorkCall, id: string, is_payment: boolean): void {
+function awaitNamedVisit({ cloud, actor, body }: WorkCall, money: { paymentId: string } | { saleId: string }): void {
   const visit_id = firstText(body.visit_id);
-  if (visit_id && !cloud.db.get('agent_visits', visit_id) && mayNameVisit(cloud, actor, visit_id))
-    awaitVisit(cloud, { id, visit_id, user_id: actor.userId, is_payment, is_paid_there: !is_payment });
+  if (!visit_id || cloud.db.get('agent_visits', visit_id) || !mayNameVisit(cloud, actor, visit_id)) return;
+  const awaited = { visit_id, user_id: actor.userId };
+  if ('paymentId' in money) awaitVisit(cloud, { ...awaited, id: money.paymentId, is_payment: true });
+  // The sale itself may await the visit on which it was booked.
+  else awaitVisit(cloud, { ...awaited, id: `paid:${money.saleId}`, is_payment: false, paid_sale_id: money.saleId });
 }
 
 const PAID_ALREADY = 'This sale is paid already.';
@@ -90,7 +93,7 @@ function payOffAccount(call: WorkCall, sale: Sale): boolean {
     visit_id: visit?.id ?? null,
     request_key: isRepeat ? null : request_key,
   });
-  if (!visit) awaitNamedVisit(call, payment.id, true);
+  if (!visit) awaitNamedVisit(call, { paymentId: payment.id });
   shareOut(cloud, payment, [{ saleId: id, cents: pickableCents }]);
   refreshSale(cloud, id);
   return true;
@@ -125,7 +128,7 @@ export const paymentRoutes = described(paymentCalls, {
     }
     notePaidAtDoor(cloud, id, cloud.nowIso(), { payment_ref: firstText(body.payment_ref) ?? undefined });
     const transaction = cloud.db.get('transactions', id);
-    if (!transaction?.visit_id) awaitNamedVisit(call, id, false);
+    if (!transaction?.visit_id) awaitNamedVisit(call, { saleId: id });
     if (transaction) save(cloud, 'transactions', { id, notes: laterNotes(cloud, transaction, firstText(body.notes)) });
     const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';
     save(cloud, 'sale_tenders', { id, settled: true, till_status: tillStatus });

@@ -570,3 +570,16 @@ test('one payment hands over one of two orders at the door, also where all comes
   await manager.push();
   expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringMatching(/₵160.00 of order #FIRST$/)]);
 });
+
+test('an order at the door that other money has paid, though a cheque was to pay for it, is handed over unread', async () => {
+  const debit = ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' });
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), debit);
+  const cheque = { id: 'cheque', cheque_details: { status: 'pending', amount_cents: 16_000 } };
+  await manager.push(ledgerRow('cheque', -16_000, cheque), allocation('cheque', 'order', 16_000));
+  await manager.push(ledgerRow('payment', -16_000, { cause: 'added_to_credit' }));
+  await pass(1);
+  await manager.push(ofSale('order', -5), delivered('order'));
+  await pass(24);
+  await cashier.push();
+  expect(await readBy(await cloud.signIn('abena'), 'unpaid_goods')).toEqual([]);
+});

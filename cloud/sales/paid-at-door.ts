@@ -33,12 +33,11 @@ const CHARGED_BEFORE = `SELECT min(rowid) < (SELECT max(rowid) FROM credit_trans
  * How much of it other money of its customer pays. That is the oldest order's, by its date. But what had paid for others before this one came
  * onto the account is no credit.
  */
-function creditFor(cloud: Cloud, { customer_id }: Sale, { id, uncoveredCents, pickableCents }: OpenOrder): number {
-  const cents = uncoveredCents - pickableCents;
-  if (cents <= 0 || !customer_id) return 0;
+function creditFor(cloud: Cloud, { customer_id }: Sale, { id, coveredCents }: OpenOrder): number {
+  if (coveredCents <= 0 || !customer_id) return 0;
   const owed = openOrdersOfCustomer(cloud, customer_id).filter((other) => other.id !== id && openCents(other) > 0);
   const taken = owed.filter((other) => cloud.db.number(CHARGED_BEFORE, other.id, id));
-  return Math.max(0, cents - sumBy(taken, openCents));
+  return Math.max(0, coveredCents - sumBy(taken, openCents));
 }
 
 /** Call once an order is handed over. Its payment may come right behind, and so may what says that there was none. */
