@@ -20,6 +20,7 @@ import {
 } from '#tests/adum.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoProductId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { floorId } from '../../stock/locations.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -492,7 +493,13 @@ test('what somebody has written off on a till is told as waiting there, though s
   expect(await outcomes(cashier, torn)).toEqual(['waits']);
   await pass(1);
   const price = { ...operation('products', { id: RICE, price_cents: 1 }, 'update'), id: torn.id, retry_count: 1 };
-  expect(await outcomes(await cloud.signIn('esi', 'adum', phone.deviceId), price)).toEqual(['refused']);
+  const elsewhere = {
+    ...torn,
+    payload: { ...torn.payload, location_id: floorId(DEMO_OUTLETS.tafo.id) },
+    retry_count: 1,
+  };
+  const keeper = await cloud.signIn('esi', 'adum', phone.deviceId);
+  for (const other of [price, elsewhere]) expect(await outcomes(keeper, other)).toEqual(['refused']);
   await pass(25);
   await manager.push();
   expect(await readBy(manager, 'refused_work')).toEqual([expect.stringContaining('−50 × Perfumed')]);

@@ -74,7 +74,7 @@ export function noteWaiting(authored: AuthoredOperation): void {
  */
 export function noteNoLongerWaiting(authored: AuthoredOperation, user_id: string): void {
   const { cloud, actor } = authored;
-  const theirs = { kind: 'waits_on_till', store_id: actor.store.id, user_id };
+  const theirs = { kind: 'waits_on_till', store_id: actor.store.id, user_id, about: cloud.deviceKey ?? '' };
   const refused = readWaitingId(waitingId(authored));
   for (const { record_id } of cloud.db.where('gathered_news', theirs)) {
     const { id, rowId } = readWaitingId(record_id);
