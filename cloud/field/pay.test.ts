@@ -1044,20 +1044,24 @@ test('an order stays with the visit to come on which it was booked, whoever is p
 });
 
 test.each([
-  ['was put right', 3, 0],
-  ['has lost three hours', 0, -3],
+  ['was put right in between', 3, 3, 0],
+  ['has lost three hours in between', 0, 0, -3],
+  ['was put right during the first one', -3, 0, 0],
 ])(
-  'nobody reads of two visits three hours apart, though the clock of their phone %s in between',
-  async (_, first, second) => {
-    const hold = async (id: string, ahead: number) => {
-      const { device, operations } = rep.pushBody([
-        visit(id, { started_at: ago(-ahead), ended_at: ago(-ahead - 0.3) }),
-      ]);
+  'nobody reads of two visits three hours apart, though the clock of their phone %s',
+  async (_, began, ended, next) => {
+    const send = async (ahead: number, row: (at: string) => PushedOperation) => {
+      const { device, operations } = rep.pushBody([row(ago(-ahead))]);
       await rep.succeed('POST', '/sync/push', { device: { ...device, sentAt: ago(-ahead) }, operations });
     };
-    await hold('first', first);
-    await pass(3);
-    await hold('second', second);
+    const hold = async (id: string, [from, until]: [number, number]) => {
+      await send(from, (started_at) => visit(id, { started_at }));
+      await pass(0.3);
+      await send(until, (ended_at) => operation('agent_visits', { id, status: 'ended', ended_at }, 'update'));
+    };
+    await hold('first', [began, ended]);
+    await pass(2.7);
+    await hold('second', [next, next]);
     expect(await readBy(manager, 'visits_at_once')).toEqual([]);
   },
 );

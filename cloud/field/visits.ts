@@ -43,22 +43,33 @@ const OTHERS = `SELECT * FROM agent_visits WHERE store_id IN (SELECT id FROM sto
   AND started_at > @from AND started_at < @until AND ended_at IS NOT NULL AND agent_user_id = @rep AND id <> @id
   AND deleted_at IS NULL AND status <> 'cancelled'`;
 
-/** By the cloud's clock: somebody may have put their phone's right between two visits. */
-function spanOf(cloud: Cloud, { id, started_at, ended_at }: Row<'agent_visits'>): [fromMs: number, untilMs: number] {
+type Span = [fromMs: number, untilMs: number];
+
+const areAtOnce = ([fromMs, untilMs]: Span, [otherFromMs, otherUntilMs]: Span): boolean => {
+  const overlapMs = Math.min(OVERLAP_MS, (untilMs - fromMs) / 2);
+  const isSameDay = otherFromMs > fromMs + overlapMs - DAY_MS;
+  return isSameDay && otherFromMs < untilMs - overlapMs && otherUntilMs > fromMs + overlapMs;
+};
+
+/** As the phone says, and by the cloud's clock. Somebody may have put the phone's right between two visits, or during one. */
+function spansOf(cloud: Cloud, { id, started_at, ended_at }: Row<'agent_visits'>): [Span, Span] {
   const aheadMs = clockErrorOf(cloud, `agent_visits:${id}`);
-  return [(parseTimeMs(started_at) ?? 0) - aheadMs, (parseTimeMs(ended_at) ?? 0) - aheadMs];
+  const [fromMs, untilMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
+  return [
+    [fromMs, untilMs],
+    [fromMs - aheadMs, untilMs - aheadMs],
+  ];
 }
 
 /** Sales Reps are paid by their visits, and a phone ends one before the next begins. */
 function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent_visits'>): void {
   const { id, agent_user_id: rep, started_at } = visit;
-  const [fromMs, untilMs] = spanOf(cloud, visit);
-  const overlapMs = Math.min(OVERLAP_MS, (untilMs - fromMs) / 2);
-  const near = { from: toIso(fromMs - 2 * DAY_MS), until: toIso(untilMs + DAY_MS) };
+  const [said, here] = spansOf(cloud, visit);
+  const near = { from: toIso(said[0] - DAY_MS), until: toIso(said[1]) };
   const others = cloud.db.all<Row<'agent_visits'>>(OTHERS, { ...near, merchant: store.merchant_id, rep, id });
   const isAtOnce = others.some((other) => {
-    const [otherFromMs, otherUntilMs] = spanOf(cloud, other);
-    return otherFromMs < untilMs - overlapMs && otherUntilMs > fromMs + overlapMs && otherFromMs > fromMs - DAY_MS;
+    const [otherSaid, otherHere] = spansOf(cloud, other);
+    return areAtOnce(said, otherSaid) && areAtOnce(here, otherHere);
   });
   if (!isAtOnce) return;
   const customer = cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer';
