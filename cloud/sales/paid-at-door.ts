@@ -60,24 +60,39 @@ function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
   return canOverrideCodDelivery(membershipOf(cloud, store_id, firstText(decided_by) ?? '')?.role);
 }
 
-/**
- * What is missing of the money that was due as it was handed over, and which cheque has not brought it. Tills let no order go for one that has
- * yet to clear. Whoever took one that bounced later is named for it.
- */
-function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): { cents: number; why: string } {
-  if (isCalledOff(sale) || isLetGo(cloud, sale)) return { cents: 0, why: '' };
-  const order = openOrder(cloud, sale);
-  const bounced = entriesNaming(cloud, sale.id).filter((row) => clearingOf(row) === 'bounced');
-  const later = bounced.filter(
-    ({ cheque_details, created_at }) => (firstText(asRecord(cheque_details).bounced_at) ?? created_at) > handedOverAt,
-  );
-  const coming = sumBy(later, ({ amount_cents }) => Math.abs(amount_cents));
-  const cheque = order.awaitingCents > 0 ? ', whose cheque has yet to clear' : '';
-  return {
-    cents: openCents(order) + order.coveredCents - creditAtDoor(cloud, order) - coming,
-    why: later.length < bounced.length ? ', whose cheque had bounced' : cheque,
-  };
+/** What each cheque that has bounced was to pay of the order, whether it names that or was shared out. */
+function bouncedFor(cloud: Cloud, saleId: string): { cents: number; at: string }[] {
+  const shares = cloud.db.where('payment_allocations', { sale_id: saleId, deleted_at: null }).flatMap((share) => {
+    const entry = cloud.db.get('credit_transactions', share.credit_transaction_id);
+    return entry && entry.transaction_id !== saleId ? [{ entry, cents: share.amount_cents }] : [];
+  });
+  const named = entriesNaming(cloud, saleId).map((entry) => ({ entry, cents: Math.abs(entry.amount_cents) }));
+  return [...named, ...shares]
+    .filter(({ entry }) => clearingOf(entry) === 'bounced')
+    .map(({ entry, cents }) => ({
+      cents,
+      at: firstText(asRecord(entry.cheque_details).bounced_at) ?? entry.created_at,
+    }));
 }
+
+interface Owed {
+  cents: number;
+  why?: 'bounced' | 'waits';
+}
+
+/** What is missing of the money that was due as it was handed over. Whoever took a cheque that bounced later is named for it. */
+function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): Owed {
+  if (isCalledOff(sale) || isLetGo(cloud, sale)) return { cents: 0 };
+  const order = openOrder(cloud, sale);
+  const bounced = bouncedFor(cloud, sale.id);
+  const later = bounced.filter(({ at }) => at > handedOverAt);
+  const cents =
+    openCents(order) + order.coveredCents - creditAtDoor(cloud, order) - sumBy(later, (cheque) => cheque.cents);
+  if (later.length < bounced.length) return { cents, why: 'bounced' };
+  return cents <= order.awaitingCents + ROUNDING_CENTS ? { cents, why: 'waits' } : { cents };
+}
+
+const WHY = { bounced: ', whose cheque had bounced', waits: ', whose cheque has yet to clear' };
 
 export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {
   for (const { record_id, at, due_at } of news) {
@@ -86,14 +101,23 @@ export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered):
     const { cents, why } = owedUnsaid(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS));
     if (cents <= ROUNDING_CENTS) continue;
     const name = displayName(cloud, by);
+    const words =
+      why === 'waits'
+        ? {
+            subject: `Handed over for a cheque, by ${name}`,
+            body: `These orders were to be paid at the door. A part of that is a cheque which has yet to clear. Please see whether it is there.`,
+          }
+        : {
+            subject: `Handed over before they were paid, by ${name}`,
+            body: `These orders were to be paid at the door, and ${name} has handed them over for less. Their customers owe the rest now. Please ask them whether they have paid it.`,
+          };
     tellOf(cloud, {
+      ...words,
       store_id: store.id,
       by,
       type: 'unpaid_goods',
-      subject: `Handed over before they were paid, by ${name}`,
-      body: `These orders were to be paid at the door, and ${name} has handed them over for less. Their customers owe the rest now. Please ask them whether they have paid it.`,
       at,
-      line: `${formatCurrency(cents, store.currency_code)} of order ${saleNumber(cloud, sale.id)}${why}`,
+      line: `${formatCurrency(cents, store.currency_code)} of order ${saleNumber(cloud, sale.id)}${why ? WHY[why] : ''}`,
     });
   }
 }
