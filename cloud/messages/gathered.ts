@@ -11,11 +11,18 @@ export type News = Row<'gathered_news'>;
 
 const NOON_MS = DAY_MS / 2;
 
+/** Each sale asks for the next one, and calendars are slow. By time zone, with the time from which on it was the next. */
+const lastNoons = new Map<string, { sinceMs: number; noonMs: number }>();
+
 /** The next one at the outlet. By then the tills that had no line overnight are back. */
 export function noonAt(cloud: Cloud, storeId: string, afterMs = cloud.now()): string {
   const timezone = cloud.db.get('stores', storeId)?.timezone;
+  const known = lastNoons.get(timezone ?? '');
+  if (known && afterMs >= known.sinceMs && afterMs < known.noonMs) return toIso(known.noonMs);
   const { startIso } = storeLocalDayBounds(businessDateInTimezone(afterMs + NOON_MS, timezone), timezone);
-  return toIso(Date.parse(startIso) + NOON_MS);
+  const noonMs = Date.parse(startIso) + NOON_MS;
+  lastNoons.set(timezone ?? '', { sinceMs: afterMs, noonMs });
+  return toIso(noonMs);
 }
 
 /** What was done now, unless it says when. */

@@ -86,12 +86,14 @@ const recordIdOf = (operation: Operation, authorId: string): string =>
  * something else under them, also in its author's name: what that author then sends themselves is no repeat of it.
  */
 function savedTry(cloud: Cloud, caller: Actor, operation: Operation): Row<'saved_answers'> | undefined {
+  // Most are new.
+  if (!cloud.db.get('saved_answers', answerId(operation))) return undefined;
   const same = findAnswer(
     cloud,
     operation.id,
     (saved) => !saved.record_id || saved.request_hash === requestHash(operation),
   );
-  if (same || !cloud.db.get('saved_answers', answerId(operation))) return same;
+  if (same) return same;
   const { actor } = actorFor(cloud, caller, operation, handlerOf(operation.entityType)?.isShared);
   const isOfColleague = ({ sent_by }: Row<'saved_answers'>) =>
     actor.userId === caller.userId && ![caller.userId, null].includes(sent_by);
@@ -332,7 +334,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   noteClockError(cloud, operation);
   const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
   // Its device has only reworded what it sends again, unless somebody else says it for the author.
-  const tried = savedTry(cloud, caller, operation);
+  const isUsed = cloud.db.get('saved_answers', answerId(operation)) !== undefined;
+  const tried = isUsed ? savedTry(cloud, caller, operation) : undefined;
   const isOwnTry = authored.actor.userId === caller.userId && tried !== undefined;
   const ahead = findSentAhead(authored, { hash: requestHash(operation), isOwnTry });
   cloud.toldOf.clear();
@@ -346,7 +349,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   if (prepared.isOfPastJob) tellOfLateWork(authored);
   else tellAuthor(authored, caller, needed);
   save(cloud, 'saved_answers', {
-    id: tried && [caller.userId, null].includes(tried.sent_by) ? tried.id : newAnswerId(cloud, operation),
+    id: tried && [caller.userId, null].includes(tried.sent_by) ? tried.id : newAnswerId(operation, isUsed),
     request_hash: requestHash(operation),
     record_id: recordIdOf(operation, authored.actor.userId),
     // Goods may have moved beside what stands under their id.

@@ -123,8 +123,8 @@ export const answerId = ({ id }: Pick<Operation, 'id'>): string => `operation:${
 /** Somebody else may have used the id for something else. What came under it first stays, and the others stand beside it. */
 const besideId = (id: string, end: string): string => `beside:${JSON.stringify(id)}${end}`;
 
-export const newAnswerId = ({ db }: Cloud, { id }: Pick<Operation, 'id'>): string =>
-  db.get('saved_answers', answerId({ id })) ? besideId(id, `:${newSyncUuid()}`) : answerId({ id });
+export const newAnswerId = ({ id }: Pick<Operation, 'id'>, isUsed: boolean): string =>
+  isUsed ? besideId(id, `:${newSyncUuid()}`) : answerId({ id });
 
 const BESIDE = 'SELECT * FROM saved_answers WHERE id > ? AND id < ? ORDER BY rowid';
 
