@@ -52,8 +52,10 @@ function chargesOf(authored: AuthoredOperation, id: string, sent: Row<'transacti
   const { cloud, actor } = authored;
   const paid = { store_id: actor.store.id, status: 'success' };
   const own = cloud.db.where('charges', { ...paid, sale_id: id });
+  const payment_ref = firstText(sent.payment_ref);
+  if (!payment_ref) return own;
   const named = cloud.db
-    .where('charges', { ...paid, id: firstText(sent.payment_ref) ?? '', sale_id: null, used: 0 })
+    .where('charges', { ...paid, id: payment_ref, sale_id: null, used: 0 })
     .filter((charge) => !paysAccount(charge) && wasAskedFor(cloud, charge, sent, workerOf(authored, rungUpBy(sent))));
   return [...own, ...named];
 }
