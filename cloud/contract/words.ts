@@ -122,7 +122,7 @@ export const maybe = (shape: Shape): Word => new Word(nullable(schemaOf(shape)),
 export const MOST_CENTS = 1e13;
 export const MOST_QUANTITY = 1e12;
 /** Clocks without a battery begin in 1970, or at another year of this century or the last one. */
-const MOST_CLOCK_MS = 36_525 * DAY_MS;
+export const MOST_CLOCK_MS = 36_525 * DAY_MS;
 /** Of any text that has no other limit: more than anybody types. */
 export const MOST_TEXT = 20_000;
 

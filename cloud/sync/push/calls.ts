@@ -317,8 +317,6 @@ const made = {
   retry_count: note(maybe(integer), 'how often it was refused'),
 };
 
-export const readMade = readerFor(made);
-
 export const operation = note(
   byWord(
     'entity_type',

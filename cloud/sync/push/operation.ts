@@ -3,6 +3,7 @@ import { isOutletsId } from '#lib/outlet-ids.ts';
 import { errorThen, parseTimeMs } from '#lib/time.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { MOST_CLOCK_MS } from '../../contract/words.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { requireText } from '../../core/input.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
@@ -11,7 +12,7 @@ import { digest } from '../../core/signing.ts';
 import type { Row, TableName } from '../../core/tables.ts';
 import { type Actor, can } from '../../members/access.ts';
 import type { Need } from '../../members/rights.ts';
-import { readMade, readPayload } from './calls.ts';
+import { readPayload } from './calls.ts';
 
 export interface Operation {
   id: string;
@@ -81,7 +82,21 @@ export interface EntityHandler {
   apply(authored: AuthoredOperation): JsonRecord | undefined;
 }
 
-function readOperation(sent: JsonRecord, made: JsonRecord): Omit<Operation, 'found' | 'clockAheadMs'> {
+/** Read by itself: the reader of the whole shape takes far longer, for each row of a day's sales. */
+function clockMsIn(said: unknown): number | null {
+  const ms = firstNumber(said);
+  return ms === null || Math.abs(ms) > MOST_CLOCK_MS ? null : Math.round(ms);
+}
+
+/** Of the years that are written with four digits. */
+const LAST_TIME_MS = Date.parse('9999-12-31T23:59:59.999Z');
+
+function timeIn(said: unknown): string | null {
+  const time = firstText(said);
+  return time !== null && Math.abs(Date.parse(time)) <= LAST_TIME_MS ? time : null;
+}
+
+function readOperation(sent: JsonRecord): Omit<Operation, 'found' | 'clockAheadMs'> {
   const id = firstText(sent.id);
   if (!id) throw invalid('operations', 'Every operation needs an id.');
   const entityType = firstText(sent.entity_type) ?? '';
@@ -91,10 +106,10 @@ function readOperation(sent: JsonRecord, made: JsonRecord): Omit<Operation, 'fou
     entityId: firstText(sent.entity_id) ?? '',
     kind: firstText(sent.operation) ?? 'update',
     payload: readPayload[entityType]?.(sent.payload) ?? {},
-    madeAt: firstText(made.client_timestamp, made.queued_at),
-    queuedAt: firstText(made.queued_at),
-    madeAfter: firstText(made.made_after),
-    retryCount: firstNumber(made.retry_count) ?? 0,
+    madeAt: timeIn(sent.client_timestamp) ?? timeIn(sent.queued_at),
+    queuedAt: timeIn(sent.queued_at),
+    madeAfter: timeIn(sent.made_after),
+    retryCount: firstNumber(sent.retry_count) ?? 0,
     authorToken: sent.outbox_author_token,
     sent,
     queuedBy: firstText(sent.queued_by_user_id),
@@ -103,15 +118,11 @@ function readOperation(sent: JsonRecord, made: JsonRecord): Omit<Operation, 'fou
 
 /** `clockAheadMs` is the error of the device's clock as it sends. It may have been set since a change was made. */
 export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[] {
-  return sent.map((each) => {
-    const made = readMade(each);
-    const [aheadMs, setMs] = [firstNumber(made.clock_ahead_ms), firstNumber(made.clock_set_ms)];
-    return {
-      ...readOperation(each, made),
-      clockAheadMs: errorThen(aheadMs, clockAheadMs, setMs ?? 0),
-      found: new Map(),
-    };
-  });
+  return sent.map((each) => ({
+    ...readOperation(each),
+    clockAheadMs: errorThen(clockMsIn(each.clock_ahead_ms), clockAheadMs, clockMsIn(each.clock_set_ms) ?? 0),
+    found: new Map(),
+  }));
 }
 
 /** Else its device tells with each request anew how wrong it is, as after it was switched on without a network. */
