@@ -1,7 +1,7 @@
 import { toIso } from '#lib/time.ts';
 import { clamp, firstNumber, firstText } from '#lib/values.ts';
 import { described } from '../core/call.ts';
-import { clockErrorOf, isOnWrongDay, timeHere } from '../core/device-clock.ts';
+import { isOnWrongDay, timeHere } from '../core/device-clock.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { queryWire, wire } from '../core/wire.ts';
@@ -12,8 +12,8 @@ import { atFieldOutlet, END_FIELDS, FORCE_END_RIGHTS, lackedBy, saveVisit } from
 
 /** By the clock that has dated its beginning, unless that is on a wrong day: else it would end before it began. */
 function endOf({ cloud, body, actor }: WorkCall, visitId: string, isOwn: boolean): string {
-  const clockAheadMs = clockErrorOf(cloud, `agent_visits:${visitId}`);
-  const putRightMs = cloud.db.get('clock_errors', `agent_visits:${visitId}`)?.put_right_ms ?? 0;
+  const known = cloud.db.get('clock_errors', `agent_visits:${visitId}`);
+  const [clockAheadMs, putRightMs] = [known?.ahead_ms ?? 0, known?.put_right_ms ?? 0];
   const endedAt = timeHere(cloud, body.ended_at, isOwn ? clockAheadMs + putRightMs : 0);
   const there = toIso(Date.parse(endedAt) + clockAheadMs);
   return isOnWrongDay({ cloud, actor, clockAheadMs }, there) ? endedAt : there;

@@ -158,7 +158,11 @@ export function goesOnVisits(cloud: Cloud, storeId: string, userId: string): boo
 }
 
 const AT_CUSTOMER = `SELECT * FROM agent_visits WHERE store_id = @store_id AND customer_id = @customer_id
-    AND agent_user_id = @agent_user_id AND deleted_at IS NULL AND status <> 'cancelled' ORDER BY started_at DESC`;
+    AND agent_user_id = @agent_user_id AND deleted_at IS NULL AND status <> 'cancelled'
+    AND started_at < @until AND (ended_at IS NULL OR ended_at > @from) ORDER BY started_at DESC`;
+
+/** By more no phone is wrong that has named the day. */
+const MOST_ERROR_MS = 2 * DAY_MS;
 
 type AtCustomer = Pick<Row<'agent_visits'>, 'store_id' | 'agent_user_id'> & { customer_id: string | null };
 
@@ -166,7 +170,8 @@ type AtCustomer = Pick<Row<'agent_visits'>, 'store_id' | 'agent_user_id'> & { cu
 export function visitHeldAt(cloud: Cloud, at: string, customer: AtCustomer): Row<'agent_visits'> | undefined {
   const isHeld = ({ started_at, ended_at }: Row<'agent_visits'>, then: string) =>
     started_at <= then && (ended_at ?? then) >= then;
-  return cloud.db.all<Row<'agent_visits'>>(AT_CUSTOMER, { ...customer }).find((visit) => {
+  const near = { from: toIso(Date.parse(at) - MOST_ERROR_MS), until: toIso(Date.parse(at) + MOST_ERROR_MS) };
+  return cloud.db.all<Row<'agent_visits'>>(AT_CUSTOMER, { ...customer, ...near }).find((visit) => {
     const aheadMs = clockErrorOf(cloud, `agent_visits:${visit.id}`);
     return isHeld(visit, at) || isHeld(visit, toIso(Date.parse(at) + aheadMs));
   });

@@ -24,7 +24,7 @@ import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { floorId } from '../stock/locations.ts';
 import type { Movement } from '../stock/movements.ts';
-import { noteOtherRecord } from '../stock/other-record.ts';
+import { noteOtherRecord, WORTH_A_WORD_CENTS } from '../stock/other-record.ts';
 import { TOLERANCE } from './lines.ts';
 import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
 
@@ -138,9 +138,6 @@ const explainedId = ({ product_id, reference_id }: JsonRecord, cause: unknown): 
   JSON.stringify([product_id, reference_id, cause]);
 
 const explainedProductId = (recordId: string): string => String([parseJson(recordId)].flat()[0]);
-
-/** Most count again for less. */
-const WORTH_A_WORD_CENTS = 100_00;
 
 /** What counts had missed of each product. */
 const explainedOf = (cloud: Cloud, news: readonly News[]) =>

@@ -17,7 +17,7 @@ import { tellOf } from '../messages/send.ts';
 import { consignmentCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
 import { tellIfReceivedTwice } from './received-twice.ts';
-import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
+import { addLines, lineRecords, linesOf, moveLines, unitOf } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
 type Line = Row<'shipment_lines'>;
@@ -97,11 +97,12 @@ function tellOfCancelled(cloud: Cloud, { store, userId }: Actor, { id, reference
 /** It comes in by the pack that was ordered. That may have been put right since, or changed for a while. */
 function tellOfOtherPacks(cloud: Cloud, { store, userId }: Actor, { id, reference_number }: Consignment): void {
   for (const { product_id, uom_id, quantity, base_quantity } of linesOf(cloud, id)) {
-    const pack = cloud.db.find('product_uom_stacks', { product_id, uom_id, deleted_at: null });
-    const today = withoutDust(quantity * (pack?.conversion_factor ?? base_quantity / quantity));
-    if (withoutDust(today - base_quantity) === 0) continue;
+    const product = cloud.db.get('products', product_id);
+    const unit = product && unitOf(cloud, product, uom_id);
+    const today = withoutDust(quantity * (unit?.factor ?? 0));
+    if (!product || !unit || withoutDust(today - base_quantity) === 0) continue;
     const [packs, came, now] = [quantity, base_quantity, today].map(quantityText);
-    const name = `${cloud.db.get('global_units', uom_id)?.name} of ${cloud.db.get('products', product_id)?.name}`;
+    const name = `${cloud.db.get('global_units', uom_id)?.name} of ${product.name}`;
     const deed = {
       store_id: store.id,
       by: userId,

@@ -20,7 +20,7 @@ const RECORD_THEN = `SELECT total(quantity_change) FILTER (WHERE created_at <= @
     AND coalesce(location_id, @floor) = @place AND created_at <= @at`;
 
 /** Most count again for less. */
-const WORTH_A_WORD_CENTS = 100_00;
+export const WORTH_A_WORD_CENTS = 100_00;
 
 /** What explains it may be undone later. */
 const LOOKED_AT_FOR_MS = 30 * DAY_MS;

@@ -18,15 +18,15 @@ import { assertEnoughStock, knownMovement, moveStock, requireProduct } from './m
 export const linesOf = (cloud: Cloud, shipmentId: string): Row<'shipment_lines'>[] =>
   cloud.db.where('shipment_lines', { shipment_id: shipmentId });
 
-/** How much a unit of the product holds, and what it costs as far as the catalog knows. */
-function unitOf(
+/** How much a unit of the product holds, and what it costs as far as the catalog knows. Undefined where it comes in none such. */
+export function unitOf(
   cloud: Cloud,
-  { id: product_id, name, base_uom_id, cost_cents }: Row<'products'>,
+  { id: product_id, base_uom_id, cost_cents }: Row<'products'>,
   uom_id: string | null,
 ) {
   const unit = cloud.db.find('product_uom_stacks', { product_id, uom_id: uom_id ?? base_uom_id, deleted_at: null });
   const isBase = !uom_id || uom_id === base_uom_id;
-  if (!unit && !isBase) throw invalid('uom_id', `${name} does not come in this unit.`);
+  if (!unit && !isBase) return undefined;
   const factor = isBase ? 1 : (unit?.conversion_factor ?? 1);
   return { factor, costCents: unit?.buy_cost_cents ?? (cost_cents === null ? null : Math.round(cost_cents * factor)) };
 }
@@ -38,7 +38,9 @@ export function addLines(cloud: Cloud, actor: Actor, shipment_id: string, items:
     const product = requireProduct(cloud, actor.store.merchant_id, id);
     const uom_id = firstText(item.uom_id, product.base_uom_id);
     const quantity = requirePositive(item, quantityField);
-    const { factor, costCents } = unitOf(cloud, product, uom_id);
+    const unit = unitOf(cloud, product, uom_id);
+    if (!unit) throw invalid('uom_id', `${product.name} does not come in this unit.`);
+    const { factor, costCents } = unit;
     const base_quantity = withoutDust(quantity * factor);
     // Rounded, it would change what one of them has cost.
     if (Math.abs(base_quantity - quantity * factor) > quantity * factor * 0.001)

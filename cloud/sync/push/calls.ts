@@ -307,16 +307,6 @@ export const readPayload: Record<string, (payload: unknown) => JsonRecord> = Obj
   Object.entries(UPLOADS).map(([entityType, { payload }]) => [entityType, readerFor(allOf(change, payload))]),
 );
 
-/** What an operation says of its time, whatever it brings. */
-const made = {
-  client_timestamp: maybe(time),
-  queued_at: note(maybe(time), "when the change was made, by the device's clock"),
-  made_after: note(maybe(time), "the cloud's time that the device had last heard of when the change was made"),
-  clock_ahead_ms: note(said.clockMs, "by how much the device's clock ran ahead then, as it had measured"),
-  clock_set_ms: note(said.clockMs, 'by how much it has been set forward since, as the device saw'),
-  retry_count: note(maybe(integer), 'how often it was refused'),
-};
-
 export const operation = note(
   byWord(
     'entity_type',
@@ -328,9 +318,14 @@ export const operation = note(
           entity_id: note(maybe(text), id),
           operation: oneOf(...operations),
           payload: allOf(change, orMore(payload)),
-          ...made,
+          client_timestamp: maybe(time),
+          queued_at: note(maybe(time), "when the change was made, by the device's clock"),
+          made_after: note(maybe(time), "the cloud's time that the device had last heard of when the change was made"),
+          clock_ahead_ms: note(said.clockMs, "by how much the device's clock ran ahead then, as it had measured"),
+          clock_set_ms: note(said.clockMs, 'by how much it has been set forward since, as the device saw'),
           queued_by_user_id: note(maybe(text), 'who made the change, where nothing proves that'),
           outbox_author_token: note(maybe(text), 'proves whose change it is'),
+          retry_count: note(maybe(integer), 'how often it was refused'),
         };
         return [entityType, record(`pushed_${entityType}`, note(shape, about))];
       }),
