@@ -75,17 +75,18 @@ test.each([
 });
 
 test('a till that lets an older change undo a newer one, once it gets through, is found out', async () => {
-  const themes = [...Array(4).fill('edit customer'), 'fault', 'fault'];
+  const themes = [...Array(4).fill('edit customer'), 'fault', 'fault', 'offline or back'];
   const trims = 'async function trimOvertakenEdits(saved, db) {';
   // Some days show it earlier, at the till. By evening the cloud must be wrong too.
   const isUndone = /the cloud has the .*the books say/;
-  expect(await problemsWith(trims, `${trims} return;`, themes, isUndone, 2 * STEPS)).toMatch(isUndone);
+  expect(await problemsWith(trims, `${trims} return;`, themes, isUndone, 4 * STEPS)).toMatch(isUndone);
 });
 
 test('a till that restocks a sale which another has voided already is found out', async () => {
   const isRestocked =
     /if \(await getRow\S*\("inventory_adjustments", idOf\(productId\), db\)\) stillOut\.delete\(productId\)/;
-  expect(await problemsWith(isRestocked, 'void 0', ORDERS)).toContain('void failed');
+  const isFound = /void failed/;
+  expect(await problemsWith(isRestocked, 'void 0', ORDERS, isFound, 2 * STEPS)).toMatch(isFound);
 });
 
 test('a till that sends a count as a mere difference is found out', async () => {
