@@ -76,7 +76,12 @@ const message = record('Message', {
 
 const atStore = { storeId: maybe(text) };
 
-const marked = { body: leftAlone(atStore) };
+const marked = {
+  body: {
+    ...leftAlone(atStore),
+    created_at: note(maybe(time), 'of the message as it was shown. One that has gone on since stays as it is'),
+  },
+};
 
 const ONLY_SENDER = { 403: 'Only for its sender.' };
 

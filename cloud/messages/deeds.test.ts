@@ -213,6 +213,25 @@ test('no name and no reference hides what stands below it in a message', async (
   expect(String(told?.body).split('\n')).toHaveLength(3);
 });
 
+test.each(['read', 'acknowledge', 'dismiss'])(
+  'what was added to a message while somebody had it on the screen is still to be read after "%s"',
+  async (how) => {
+    const unread = async () => (await messages()).filter(({ read_at }) => !read_at);
+    await cashier.pull();
+    await cashier.push(sale('first', 1, { created_at: ago(24 * 5) }));
+    const [shown] = await unread();
+    await cashier.push(sale('next', 2, { created_at: ago(24 * 4) }));
+    const [whole] = await unread();
+    for (const [created_at, left] of [
+      [shown?.created_at, [expect.stringContaining('64.00')]],
+      [whole?.created_at, []],
+    ]) {
+      await manager.succeed('POST', `/messages/${shown?.id}/${how}`, { storeId: manager.storeId, created_at });
+      expect((await unread()).map(({ body }) => body)).toEqual(left);
+    }
+  },
+);
+
 test('what somebody does next is read, however many newer messages lie above an unopened one', async () => {
   const callMe = (last_name: string) => cashier.succeed('PATCH', '/auth/profile', { last_name });
   const write = async () => {

@@ -1,5 +1,5 @@
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
-import { firstNumber, isEqual, isFlagOn } from '#lib/values.ts';
+import { firstNumber, firstText, isEqual, isFlagOn } from '#lib/values.ts';
 import { type Call, described, oncePerForm, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
@@ -39,11 +39,13 @@ const receivedBy = (call: WorkCall) =>
     call.actor.member.id,
   );
 
-/** Whatever is done with a message has also read it. The first time counts. */
+/** Whatever is done with a message has also read it, as it stood then: what has been added since is still new. The first time counts. */
 const mark = (column: keyof Marks) => (call: WorkCall) => {
-  const { cloud } = call;
+  const { cloud, body } = call;
   const key = { message_id: requireText(call.params, 'id'), member_id: call.actor.member.id };
   const marks = found(cloud.db.find('message_recipients', key), 'Message');
+  const { created_at } = found(cloud.db.get('messages', key.message_id), 'Message');
+  if ((firstText(body.created_at) ?? created_at) < created_at) return;
   const now = cloud.nowIso();
   save(cloud, 'message_recipients', { ...key, read_at: marks.read_at ?? now, [column]: marks[column] ?? now });
 };

@@ -62,29 +62,26 @@ export const useNotificationStore = create<NotificationCounter>((set, get) => {
   };
 });
 
-export const useMessageStore = create<Counter & { lastCheckedAt: string | null; decrementUnread(): void }>(
-  (set, get) => {
-    function write(unreadCount: number, lastCheckedAt = get().lastCheckedAt): void {
-      set({ unreadCount, lastCheckedAt });
-      attemptSync('[MessageStore] Failed to persist state:', () =>
-        keyValueStorage.setJson(MESSAGES_KEY, { unreadCount, lastCheckedAt }),
-      );
-    }
-    return {
-      unreadCount: 0,
-      lastCheckedAt: null,
-      setUnreadCount: (count) => write(count),
-      incrementUnread: () => write(get().unreadCount + 1),
-      decrementUnread: () => write(Math.max(0, get().unreadCount - 1)),
-      markAllAsRead: () => write(0, nowIso()),
-      loadFromStorage() {
-        const stored = readRecord('[MessageStore]', MESSAGES_KEY);
-        if (!stored) return;
-        set({ unreadCount: firstNumber(stored.unreadCount) ?? 0, lastCheckedAt: firstText(stored.lastCheckedAt) });
-      },
-    };
-  },
-);
+export const useMessageStore = create<Counter & { lastCheckedAt: string | null }>((set, get) => {
+  function write(unreadCount: number, lastCheckedAt = get().lastCheckedAt): void {
+    set({ unreadCount, lastCheckedAt });
+    attemptSync('[MessageStore] Failed to persist state:', () =>
+      keyValueStorage.setJson(MESSAGES_KEY, { unreadCount, lastCheckedAt }),
+    );
+  }
+  return {
+    unreadCount: 0,
+    lastCheckedAt: null,
+    setUnreadCount: (count) => write(count),
+    incrementUnread: () => write(get().unreadCount + 1),
+    markAllAsRead: () => write(0, nowIso()),
+    loadFromStorage() {
+      const stored = readRecord('[MessageStore]', MESSAGES_KEY);
+      if (!stored) return;
+      set({ unreadCount: firstNumber(stored.unreadCount) ?? 0, lastCheckedAt: firstText(stored.lastCheckedAt) });
+    },
+  };
+});
 
 useNotificationStore.subscribe(({ unreadCount }) => useAttentionStore.setState({ unreadNotifications: unreadCount }));
 useMessageStore.subscribe(({ unreadCount }) => useAttentionStore.setState({ unreadMessages: unreadCount }));

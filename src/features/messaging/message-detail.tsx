@@ -125,8 +125,8 @@ function Frame({
 
 export function MessageDetail(props: DetailProps) {
   const { storeId, message, embedded, onClose } = props;
-  const acknowledge = useCloudWrite(() => messageService.acknowledgeMessage(message.id, storeId), WRITE);
-  const dismiss = useCloudWrite(() => messageService.dismissMessage(message.id, storeId).then(onClose), WRITE);
+  const acknowledge = useCloudWrite(() => messageService.acknowledgeMessage(message, storeId), WRITE);
+  const dismiss = useCloudWrite(() => messageService.dismissMessage(message, storeId).then(onClose), WRITE);
   const footer = (
     <>
       <WhereToLook message={message} fullWidth={!embedded} />

@@ -79,8 +79,7 @@ export function MessagesScreen() {
     setSelectedId(message.id);
     if (message.read_at || sent.includes(message)) return;
     await attempt('[Messages] Could not mark as read', async () => {
-      await messageService.markAsRead(message.id, storeId);
-      useMessageStore.getState().decrementUnread();
+      await messageService.markAsRead(message, storeId);
       await mailbox.reload();
     });
   }

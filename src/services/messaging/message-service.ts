@@ -58,8 +58,11 @@ export const canComposeMessages = (role: MaybeRole): boolean => RUNS_OUTLET.incl
 const messagesAt = async (path: string, signal?: AbortSignal) =>
   (await checked(Messages, apiClient.get(path, undefined, { signal }))).messages;
 
-const mark = (how: string) => async (messageId: string, storeId: string) =>
-  void (await apiClient.post(apiPath`/messages/${messageId}/${how}`, { storeId }));
+/** As it was shown: it may say more by now. */
+const mark =
+  (how: string) =>
+  async ({ id, created_at }: Pick<StaffMessage, 'id' | 'created_at'>, storeId: string) =>
+    void (await apiClient.post(apiPath`/messages/${id}/${how}`, { storeId, created_at }));
 
 export const messageService = {
   getInbox(storeId: string, { includeRead, includeDismissed, limit }: InboxOptions = {}, signal?: AbortSignal) {

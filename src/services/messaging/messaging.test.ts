@@ -194,10 +194,11 @@ test('a message whose answer was lost goes out once when it is sent again', asyn
 test('a message is marked for each recipient apart, and only its sender sees or deletes the whole', async () => {
   await expect(messageService.createMessage(draft, 'form')).rejects.toMatchObject({ statusCode: 403 });
   const [manager, rep] = [await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
-  const { id } = (await manager.succeed('POST', '/messages', draft)).message;
+  const { message } = await manager.succeed('POST', '/messages', draft);
+  const { id } = message;
 
   expect(await messageService.getUnreadCount(storeId)).toBe(1);
-  await messageService.dismissMessage(id, storeId);
+  await messageService.dismissMessage(message, storeId);
   expect(await messageService.getInbox(storeId)).toEqual([]);
   expect(await messageService.getInbox(storeId, { includeDismissed: true })).toMatchObject([{ subject: 'Hi' }]);
   expect(await rep.succeed('GET', `/messages/unread-count?storeId=${storeId}`)).toEqual({ count: 1 });
