@@ -267,7 +267,7 @@ test.each([
   const cleared = { id: 'cheque', ...AKUA, ...more, cheque_details: { status: 'cleared' } };
   await cashier.push({ ...operation('credit_transactions', cleared, 'update'), outbox_author_token });
   expect(await readBy(manager, 'named_sales')).toEqual([
-    expect.stringMatching(/: cheque of ₵160.00 from Akua Donkor$/),
+    expect.stringMatching(/: cheque of ₵160.00 from Akua Donkor, cleared$/),
   ]);
 });
 

@@ -415,7 +415,7 @@ test('a cheque that is said to have cleared on an earlier day is for somebody to
   await cleared('honest', 0);
   await cleared('dated back', 26);
   const told = (await cloud.rows('messages', { type: 'earlier_day' })).map(({ body }) => String(body));
-  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+: cheque of ₵160.00 from Akua Donkor$/)]);
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+: cheque of ₵160.00 from Akua Donkor, cleared$/)]);
 });
 
 test('those who run the outlet read once a day how much cash offline tills have added to earlier days', async () => {

@@ -13,6 +13,7 @@ import {
 } from '#lib/trade/money/ledger-ids.ts';
 import {
   CLEARING_ENDS,
+  CLEARING_STEPS,
   clearingOf,
   creditRowBalanceAmount,
   creditSpentAtTillCents,
@@ -76,9 +77,6 @@ import {
 } from './operation.ts';
 import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
 import { factIn, isUnderOwnId, typeOf } from './worked-out-ids.ts';
-
-/** What has cleared can still bounce; nothing else goes back. */
-const CLEARING_STEPS = ['pending', 'deposited', 'cleared', 'bounced'];
 
 /** The row with why it stands there, as far as its device can know. */
 function withFacts(row: JsonRecord): JsonRecord {

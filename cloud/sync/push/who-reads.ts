@@ -7,6 +7,7 @@ import { fieldWord } from '#lib/trade/field-words.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { countIn } from '#lib/trade/goods/stock-count.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { CLEARING_STEPS, clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { DELIVERED, isAtOrPast, knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
@@ -75,8 +76,10 @@ export function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)):
   if (entityType === 'credit_transactions') {
     const type = statusWord(entry.type);
     const customer = cloud.db.get('customers', firstText(entry.customer_id));
+    // Else it would read as one cheque more.
+    const step = CLEARING_STEPS.slice(1).find((each) => each === clearingOf(entry));
     return ['payment', 'cheque'].includes(type)
-      ? `${type} of ${amount}${customer ? ` from ${customer.name}` : ''}`
+      ? `${type} of ${amount}${customer ? ` from ${customer.name}` : ''}${step ? `, ${step}` : ''}`
       : null;
   }
   const order = ['sales', 'orders'].includes(entityType) && cloud.db.get('sales', saleIdOf(authored));

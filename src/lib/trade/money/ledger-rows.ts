@@ -26,6 +26,9 @@ export const clearingSql = (row: string): string => `iif(lower(trim(${row}.type)
 
 const CLEARED = 'cleared';
 
+/** What has cleared can still bounce; nothing else goes back. */
+export const CLEARING_STEPS = ['pending', 'deposited', CLEARED, 'bounced'];
+
 /** Neither can be undone. */
 export const CLEARING_ENDS = wordGroup(CLEARED, 'bounced');
 
