@@ -316,7 +316,9 @@ export class Database {
   where<T extends TableName>(table: T, filter: Filter<T>): Row<T>[] {
     const [columns, values] = [Object.keys(filter), Object.values(filter) as Stored[]];
     const read = () => this.#find(table, columns, values);
-    return (this.#depth === 0 ? read() : this.#knownOf(table).list(columns, values, read)) as Row<T>[];
+    if (this.#depth === 0) return read() as Row<T>[];
+    const known = this.#knownOf(table);
+    return (known.isEmpty ? [] : known.list(columns, values, read)) as Row<T>[];
   }
 
   #find(table: TableName, columns: string[], values: Stored[]): StoredRow[] {
@@ -355,6 +357,7 @@ export class Database {
   /** The values of the key stand in the order of its columns. */
   byKey<T extends TableName>(table: T, key: Stored[]): Row<T> | undefined {
     const known = this.#depth > 0 ? this.#knownOf(table) : undefined;
+    if (known?.isEmpty) return undefined;
     let row = known?.row(key);
     if (row === undefined) {
       row = this.#rows(table, sqlOf(table).byKey, key)[0] ?? null;
