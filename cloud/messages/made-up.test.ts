@@ -11,7 +11,8 @@ import {
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { ago, cashier, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
-import { AKUA, AT_DOOR, allocation, ledgerRow, movement, sale } from '../testing/operations.ts';
+import { isolationId } from '../stock/locations.ts';
+import { AKUA, AT_DOOR, allocation, ledgerRow, movement, RICE, sale } from '../testing/operations.ts';
 
 const order = () => cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
 const paid = (cents: number, more = {}) => rep.push(ledgerRow('payment', -cents, { transaction_id: 'order', ...more }));
@@ -25,6 +26,11 @@ const paidBesideCheque = async () => {
   await cashier.push(ledgerRow('cheque', -15_000, cheque('pending')), allocation('cheque', 'order', 15_000));
   await manager.push(ledgerRow('cheque', -15_000, cheque('bounced')));
   await paid(1000);
+};
+
+const transferTo = async (destination_location_id: string) => {
+  const keeper = await signInKeeper();
+  await keeper.succeed('POST', '/transfers', { destination_location_id, items: [{ product_id: RICE, quantity: 50 }] });
 };
 
 const countTwice = async (left: number, more = {}) => {
@@ -107,6 +113,12 @@ test.each<[string, () => Promise<unknown>, string | null]>([
       await keeper.push(found(290), found(240));
     },
     '290 × Perfumed rice 1 kg counted, which are saved as 240',
+  ],
+  ['goods that go to the warehouse', () => transferTo(DEMO_BUSINESS.warehouseId), null],
+  [
+    'goods that go into isolation, where nobody counts them',
+    () => transferTo(isolationId(manager.storeId)),
+    ', from Shop floor to Isolation Depot',
   ],
   ['a count, and before that as of a later time', () => countTwice(0), null],
   [

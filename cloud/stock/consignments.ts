@@ -100,17 +100,18 @@ function tellOfOtherPacks(cloud: Cloud, { store, userId }: Actor, { id, referenc
     const product = cloud.db.get('products', product_id);
     const unit = product && unitOf(cloud, product, uom_id);
     const today = withoutDust(quantity * (unit?.factor ?? 0));
-    if (!product || !unit || withoutDust(today - base_quantity) === 0) continue;
+    if (!product || product.deleted_at || withoutDust(today - base_quantity) === 0) continue;
     const [packs, came, now] = [quantity, base_quantity, today].map(quantityText);
+    const since = unit ? `${now} by the pack as it is now` : 'and it comes in no such packs any more';
     const name = `${cloud.db.get('global_units', uom_id)?.name} of ${product.name}`;
     const deed = {
       store_id: store.id,
       by: userId,
       type: 'other_record',
       subject: 'Deliveries whose packs have changed since they were ordered',
-      body: 'These came in as they had been ordered, but the packs hold another number by now. Please count what is there.',
+      body: 'These came in as they had been ordered, but their packs have changed since. Please count what is there.',
       at: cloud.nowIso(),
-      line: `delivery ${reference_number}, ${packs} × ${name}: ${came} on record, ${now} by the pack as it is now`,
+      line: `delivery ${reference_number}, ${packs} × ${name}: ${came} on record, ${since}`,
     };
     tellOf(cloud, deed, leadersOf(cloud, store.id));
   }

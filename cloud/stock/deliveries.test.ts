@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { HOUR_MS } from '#lib/time.ts';
+import { HOUR_MS, toIso } from '#lib/time.ts';
 import { cloud, edit, manager, readBy, signInKeeper } from '#tests/adum.ts';
 import { demoUnitId } from '#tests/cloud.ts';
 import { operation, RICE } from '../testing/operations.ts';
@@ -28,7 +28,10 @@ test.each([
   expect((await cloud.row('products', RICE)).cost_cents).toBe(expected);
 });
 
-test('those who run the outlet read of a delivery whose pack was changed after the order', async () => {
+test.each([
+  ['holds more', { conversion_factor: 48 }, '480 by the pack as it is now'],
+  ['was taken away', { deleted_at: toIso(0) }, 'and it comes in no such packs any more'],
+])('those who run the outlet read of a delivery whose pack %s since the order', async (_, changed, told) => {
   const [bag, bale] = [demoUnitId('Bag'), demoUnitId('Bale')];
   const pack = { id: 'sugar-bale', product_id: 'sugar', uom_id: bale, sell_price_cents: 70_000 };
   await manager.push(
@@ -40,10 +43,9 @@ test('those who run the outlet read of a delivery whose pack was changed after t
   const [first, second] = [await order(), await order()];
   await manager.succeed('POST', `/consignments/${first.id}/receive`);
   await cloud.advanceClock(HOUR_MS);
-  const { version: base_version } = await cloud.row('product_uom_stacks', pack.id);
-  await manager.push(operation('product_uom_stacks', { id: pack.id, conversion_factor: 48, base_version }, 'update'));
+  await edit(manager, 'product_uom_stacks', pack.id, changed);
   await manager.succeed('POST', `/consignments/${second.id}/receive`);
   expect(await readBy(manager, 'other_record')).toEqual([
-    expect.stringMatching(/\n\n[^\n]+, 10 × Bale of Sugar: 240 on record, 480 by the pack as it is now$/),
+    expect.stringMatching(new RegExp(`\\n\\n[^\\n]+, 10 × Bale of Sugar: 240 on record, ${told}$`)),
   ]);
 });

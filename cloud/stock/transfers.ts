@@ -10,6 +10,7 @@ import type { Row } from '../core/tables.ts';
 import { type Actor, actorAt, currentOutletId, membershipOf } from '../members/access.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, entry } from '../members/entries.ts';
+import { tellOfMadeUp } from '../messages/made-up.ts';
 import { transferCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
 import { stockAt } from './movements.ts';
@@ -46,9 +47,9 @@ export function planTransfer(cloud: Cloud, actor: Actor, form: JsonRecord): Tran
   const { merchant_id } = store;
   const id = firstText(form.destination_store_id) ?? store.id;
   const destination = found(cloud.db.find('stores', { id, merchant_id }), 'Outlet');
-  const source_location_id = requireLocation(cloud, store, form.source_location_id).id;
-  const destination_location_id = requireLocation(cloud, destination, form.destination_location_id).id;
-  if (source_location_id === destination_location_id) {
+  const from = requireLocation(cloud, store, form.source_location_id);
+  const to = requireLocation(cloud, destination, form.destination_location_id);
+  if (from.id === to.id) {
     throw invalid('destination_location_id', 'Choose two different places.');
   }
   const number = cloud.db.number(
@@ -59,10 +60,15 @@ export function planTransfer(cloud: Cloud, actor: Actor, form: JsonRecord): Tran
     reference_number: `TR-${String(number).padStart(4, '0')}`,
     source_store_id: store.id,
     destination_store_id: destination.id,
-    source_location_id,
-    destination_location_id,
+    source_location_id: from.id,
+    destination_location_id: to.id,
     notes: firstText(form.notes),
   });
+  // Isolated goods are put back or written off. Nobody counts them, and what goes on in time is never asked for.
+  if ([from, to].some(({ location_type }) => location_type === 'isolation')) {
+    const line = `transfer ${transfer.reference_number}, from ${from.name} to ${to.name}`;
+    tellOfMadeUp(cloud, { store_id: store.id, by: actor.userId, line });
+  }
   addLines(cloud, actor, transfer.id, form.items, 'quantity');
   tell(cloud, transfer);
   return transfer;
