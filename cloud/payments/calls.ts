@@ -167,6 +167,7 @@ export const walletCalls = {
       registration_proof: text,
       visit_id: maybe(text),
       notes: maybe(text),
+      coupon_code: note(maybe(text), 'of the new sale'),
       fulfillment_mode: maybe(text),
     },
     reply: {

@@ -1,4 +1,5 @@
 import { newSyncUuid } from '#lib/ids.ts';
+import { couponFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { described } from '../core/call.ts';
@@ -94,7 +95,8 @@ function receive(call: WorkCall) {
     throw conflict("The customer's store credit has changed. Sync, then try again.", 'STORE_CREDIT_CHANGED');
 
   const checkout = {
-    ...withOwnVisit(cloud, actor, pick(body, ['visit_id', 'notes', 'tax_cents', 'subtotal_cents'])),
+    coupon_code: couponFromNotes(body.notes),
+    ...withOwnVisit(cloud, actor, pick(body, ['visit_id', 'notes', 'coupon_code', 'tax_cents', 'subtotal_cents'])),
     ...(cartItems.length > 0 && partnerTermsOf(cloud, actor.store, customer_id)),
     cartItems,
     total_cents,

@@ -562,6 +562,13 @@ test("a partner's customer gets the book and the coupon of that partner, for as 
   expect(await named('with their coupon', 2880, { metadata: { coupon_code: 'term10' } })).toBe(false);
   expect(await named('with both', 2700, { ...by(own), metadata: { coupon_code: 'TERM10' } })).toBe(true);
   expect(await named('with one that has ended', 320, { metadata: { coupon_code: 'PAST90' } })).toBe(true);
+  const basket = { total_cents: 3000 + 1710, customer_id, ...by(own), metadata: { coupon_code: 'TERM10' } };
+  const { payload, ...row } = sale('basket', 1, basket);
+  const rice = { unit_price_cents: 3000, subtotal_cents: 3000, public_unit_price_cents: 3200 };
+  const flour = { product_id: demoProductId('NP-109'), quantity: 1, unit_price_cents: 1900, subtotal_cents: 1900 };
+  const items = [...payload.items.map((line) => ({ ...line, ...rice })), { id: 'flour', ...flour }];
+  await cashier.push({ ...row, payload: { ...payload, items } });
+  for (const id of ['basket-line', 'flour']) expect(await cloud.rows('unapproved_prices', { id })).toEqual([]);
 
   await pass(25);
   await ask('PATCH', `/partners/${school.id}`, { price_book_id: others });
@@ -1003,6 +1010,21 @@ test.each<[string, JsonRecord, number, line?: JsonRecord]>([
   const items = made.payload.items.map((line) => ({ ...line, unit_price_cents, subtotal_cents, ...more }));
   await cashier.push({ ...made, payload: { ...made.payload, items } });
   expect(await cloud.row('sales', 'sold')).toMatchObject({ discount_cents: 16_000 });
+});
+
+test.each([
+  ['', { coupon_code: 'AKWAABA5' }],
+  [', of which an earlier till tells in a note', { notes: 'Coupon AKWAABA5' }],
+])('nobody has sold too cheap to whoever pays from a wallet with a coupon%s', async (_, coupon) => {
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 30_400, customer_id: demoCustomerId('boadi') };
+  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  const items = [{ product_id: RICE, quantity: 10, unit_price_cents: 3200, subtotal_cents: 32_000 }];
+  const asked = { ...wallet, registration_proof, items, subtotal_cents: 30_400, ...coupon };
+  const { payment_ref } = await cashier.succeed('POST', '/payments/direct-receive', asked);
+  await cloud.advanceClock(5000);
+  const { sale_id } = await cashier.succeed('GET', `/payments/verify/${payment_ref}`);
+  expect(await cloud.row('sales', sale_id)).toMatchObject({ discount_cents: 1600 });
+  expect(await cloud.rows('unapproved_prices')).toEqual([]);
 });
 
 test.each([

@@ -5,10 +5,11 @@ import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { belowPublicCents } from '#lib/trade/money/product-prices.ts';
 import { bookingWasChangedSql } from '#lib/trade/orders/booking-changes.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
-import { sumBy } from '#lib/values.ts';
+import { clamp, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { briefSinceMs } from '../core/past-prices.ts';
@@ -99,17 +100,36 @@ const isPaidAsSaid = ({ unit_price_cents, quantity }: Line, paidCents: number): 
   paidCents >= (unit_price_cents - 0.5) * quantity - 1;
 
 /**
+ * What each line has brought of the total. A coupon lowers it to its own price and no further: a partner's book may have made it
+ * cheaper before. What is paid less than that comes off all lines alike.
+ */
+function paidByLine(lines: Line[], totalCents: number, couponShare: number): (line: Line) => number {
+  const byCoupon = (line: Line) =>
+    couponShare < 1
+      ? Math.max(0, line.subtotal_cents - couponShare * (line.subtotal_cents + belowPublicCents(line)))
+      : 0;
+  const listed = sumBy(lines, (line) => line.subtotal_cents);
+  const used = clamp((listed - totalCents) / (sumBy(lines, byCoupon) || 1), 0, 1);
+  const lowered = (line: Line) => line.subtotal_cents - used * byCoupon(line);
+  const paidShare = paidShareOf(
+    lines.map((line) => ({ subtotal_cents: lowered(line) })),
+    totalCents,
+  );
+  return (line) => lowered(line) * paidShare;
+}
+
+/**
  * Call once the lines of a sale are stored. What was sold before yesterday at the price of its day is told, but not reported: only
  * its till says when that was.
  */
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, judged: Judged = {}): void {
   const { againSince } = judged;
   const lines = linesOf(cloud, sale.id);
-  const paidShare = paidShareOf(lines, sale.total_cents);
   const { couponShare, lowPriceOf } = chargesFor(cloud, store, sale, judged);
+  const paidFor = paidByLine(lines, sale.total_cents, couponShare);
   for (const line of lines) {
     if (againSince && line.updated_at && line.updated_at < againSince) continue;
-    const paid = line.subtotal_cents * paidShare;
+    const paid = paidFor(line);
     const low = lowPriceOf(line, paid);
     if (!low) continue;
     const [charged_cents = 0, paid_cents] = [low.charge, paid].map((cents) => cents / (line.quantity || 1));
@@ -137,10 +157,9 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
 }
 
 function couponCents(cloud: Cloud, store: Row<'stores'>, sale: Transaction, lines: Line[]): number {
-  const paidShare = paidShareOf(lines, sale.total_cents);
-  const { couponCentsOf } = chargesFor(cloud, store, sale, {});
-  const offOf = (line: Line) =>
-    couponCentsOf(line, line.subtotal_cents * paidShare, isApproved(cloud, sale.store_id, line));
+  const { couponShare, couponCentsOf } = chargesFor(cloud, store, sale, {});
+  const paidFor = paidByLine(lines, sale.total_cents, couponShare);
+  const offOf = (line: Line) => couponCentsOf(line, paidFor(line), isApproved(cloud, sale.store_id, line));
   return Math.round(sumBy(lines, offOf));
 }
 

@@ -107,6 +107,10 @@ export function outcomeFromNotes(row: JsonRecord, lifecycle?: string | null): 'v
   return isNothingFound || (!isCancelled && /(^|\| )Voided: /.test(notes)) ? 'voided' : null;
 }
 
+/** Of a new sale that a wallet pays. Nobody types on those. */
+export const couponFromNotes = (notes: unknown): string | undefined =>
+  /^Coupon (\S+)$/.exec(firstText(notes) ?? '')?.[1];
+
 /**
  * The row with the facts that it lacks. A row of a build that has the columns names them all, and may say that there is
  * nothing to tell.

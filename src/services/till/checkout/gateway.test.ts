@@ -267,14 +267,17 @@ describe('mobile money', () => {
 
   test("a coupon's sale is recorded at what was charged, with its discount and less tax", async () => {
     const flow = open('0244000001');
-    await flow.charge({ ...terms, amountCents: 9500, taxCents: 1583, notes: 'Coupon AKWAABA5' });
-    expect(await soldOnce(flow.handOver()!.saleId)).toMatchObject({
+    const coupon = { couponCode: 'AKWAABA5', notes: 'With a coupon' };
+    await flow.charge({ ...terms, amountCents: 9500, taxCents: 1583, ...coupon });
+    const { saleId } = flow.handOver()!;
+    expect(await soldOnce(saleId)).toMatchObject({
       total_cents: 9500,
       tax_cents: 1583,
       discount_cents: 500,
-      notes: 'Coupon AKWAABA5',
+      notes: 'With a coupon',
       buyer_payment_status: 'paid',
     });
+    expect((await cloud.row('transactions', saleId)).metadata).toMatchObject({ coupon_code: 'AKWAABA5' });
   });
 
   test('an event about the sale does not show "Paid" by itself', async () => {

@@ -102,6 +102,7 @@ export function MobileMoneyStep({ checkout }: StepProps) {
         memo={payment}
         findProblem={() => preCheckProblem(payment)}
         notes={metadata.coupon_code && `Coupon ${metadata.coupon_code}`}
+        couponCode={metadata.coupon_code}
         amountCents={plan.tenderCents}
         saleTotalCents={plan.partialCredit ? chargeOf(payment) : undefined}
         currency={payment.currency}

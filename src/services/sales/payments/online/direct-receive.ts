@@ -36,6 +36,7 @@ export interface DirectReceiveRequest extends WalletCheck {
   saleTotalCents?: number;
   fulfillmentMode: string;
   notes?: string;
+  couponCode?: string;
 }
 
 export interface MomoRegistration {
@@ -105,6 +106,7 @@ export async function initiateDirectReceive(request: DirectReceiveRequest): Prom
     visit_id: request.visitId || undefined,
     items: items?.length ? items : undefined,
     notes: request.notes || undefined,
+    coupon_code: request.couponCode || undefined,
     registration_proof: request.registrationProof,
     tax_cents: request.taxCents ?? 0,
     subtotal_cents: request.subtotalCents,
