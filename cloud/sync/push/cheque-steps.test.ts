@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ago, cashier, cloud, manager, readBy, rep } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, outcomes, pass, readBy, rep } from '#tests/adum.ts';
 import { AKUA, ledgerRow, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const [AKOSUA, KWABENA] = ['Akosua Mensah', 'Kwabena Owusu'];
@@ -69,4 +69,14 @@ test('whoever has sold for a cheque reads of that once, where a colleague sends 
   expect((await readBy(rep, 'named_sales')).join().match(/₵160.00[^\n]*/g)).toEqual([
     '₵160.00, for Akua Donkor, paid by cheque',
   ]);
+});
+
+test('of a decision about a cheque that waits on a till, whoever has made it reads what that was', async () => {
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await cashier.push(cheque('deposited', 'deposited'));
+  const cleared = { ...cheque('cleared', 'cleared'), operation: 'update', queued_by_user_id: manager.userId };
+  expect(await outcomes(cashier, cleared)).toEqual(['waits']);
+  await pass(25);
+  await cashier.push();
+  expect(await readBy(manager, 'refused_work')).toEqual([expect.stringMatching(/ from Akua Donkor, cleared, on /)]);
 });

@@ -202,12 +202,12 @@ function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: s
     { status, isOlder, at },
   );
   if (JSON.stringify(cheque_details) === known.cheque_details) return;
-  saveLedgerRow(authored.cloud, { id: known.id, cheque_details });
+  const moved = saveLedgerRow(authored.cloud, { id: known.id, cheque_details });
   tellNamedInSteps(authored, given, before);
   if (isOlder) return;
   if (status === 'cleared' && status !== clearing) {
     const { cleared_at } = asRecord(cheque_details);
-    tellOfEarlierDay({ ...authored, payload: { ...known } }, firstText(cleared_at));
+    tellOfEarlierDay({ ...authored, payload: { ...moved } }, firstText(cleared_at));
     // It may have come ahead of its order.
     chargeBeforePayment(authored.cloud, known.transaction_id);
   }

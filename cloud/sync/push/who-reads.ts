@@ -77,7 +77,8 @@ export function tradeOf(authored: AuthoredOperation, entry = entryOf(authored)):
     const type = statusWord(entry.type);
     const customer = cloud.db.get('customers', firstText(entry.customer_id));
     // Else it would read as one cheque more.
-    const step = CLEARING_STEPS.slice(1).find((each) => each === clearingOf(entry));
+    const said = clearingOf({ ...entry, cheque_details: sent.cheque_details ?? entry.cheque_details });
+    const step = CLEARING_STEPS.slice(1).find((each) => each === said);
     return ['payment', 'cheque'].includes(type)
       ? `${type} of ${amount}${customer ? ` from ${customer.name}` : ''}${step ? `, ${step}` : ''}`
       : null;
