@@ -464,6 +464,25 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
   expect(read).toMatch(/Esi Quaye.*\d × Perfumed/s);
 });
 
+test('nobody is asked for goods that they enter late, if the manager has counted them, though it was their session that sent his count', async () => {
+  const { deviceId } = await signInKeeper();
+  const there = (await stock()) + 50;
+  await cloud.signIn('kwabena', 'adum', deviceId);
+  const keeper = await cloud.signIn('esi', 'adum', deviceId);
+  await pass(2);
+  const metadata = { counted_quantity: there, counted_at: ago(0) };
+  const his = { reference_type: 'count', adjusted_by: manager.userId, metadata };
+  await keeper.push({ ...movement(50, his), queued_by_user_id: manager.userId });
+  await pass(1);
+  await keeper.push(movement(50, { adjustment_type: 'restock', timestamp: ago(2) }));
+  expect(await stock()).toBe(there);
+  for (let day = 0; day < 5; day++) {
+    await pass(24);
+    await manager.push();
+  }
+  expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
+});
+
 test.each([
   ['never comes', false, false],
   ['never comes, while a colleague packs an order of as many and calls it off', false, true],

@@ -847,9 +847,12 @@ describe('in a van for three months', () => {
       async () => {
         const his = await cloud.signIn('kwabena', 'adum', rep.deviceId);
         const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
-        const line = { location_id: vanId, reference_type: 'count', metadata: { open_ms: 1000 } };
+        const [line, timestamp] = [{ location_id: vanId, reference_type: 'count' }, ago(1)];
+        const counted = movement(0, { ...line, metadata: { counted_quantity: 50, counted_at: ago(0) } });
         const driver = await cloud.signIn('yaw', 'adum', rep.deviceId);
-        expect(await areTaken(driver, { ...movement(0, line), outbox_author_token })).toEqual([true]);
+        expect(await areTaken(driver, { ...counted, outbox_author_token })).toEqual([true]);
+        const sold = ofSale('sold', -1, { location_id: vanId, timestamp });
+        expect(await areTaken(driver, sale('sold', 1, { created_at: timestamp }), sold)).toEqual([true, true]);
       },
       true,
     ],
