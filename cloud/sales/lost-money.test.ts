@@ -3,7 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 import { AKUA, AT_DOOR, change, LATER, ledgerRow, operation, sale, saleOnAccount } from '../testing/operations.ts';
@@ -165,4 +165,13 @@ test("who has paid a called off order back in cash, of which the customer's acco
   await rep.push(change('order', { metadata: { shortPick } }));
   expect(await told()).toMatchObject([{ body: expect.stringMatching(/₵160.00 of sale #ORDER$/) }]);
   expect(await told()).toMatchObject([{ sender_member_id: demoMemberId('yaw') }]);
+});
+
+test('nobody is asked where the money went that a marketplace held for an order of which nothing was found', async () => {
+  const packer = await cloud.signIn('kwabena', 'tafo');
+  const id = demoId('transactions', 'marketplace');
+  const ordered = await cloud.rows('sale_items', { sale_id: id });
+  const lines = ordered.map((line) => ({ itemId: line.id, fulfilledSelectedQuantity: 0 }));
+  await packer.succeed('POST', `/orders/${id}/short-pick`, { store_id: packer.storeId, lines });
+  expect(await told()).toEqual([]);
 });

@@ -67,7 +67,10 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
   if (anythingShips && isShort && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (!anythingShips) {
     const transaction = cloud.db.get('transactions', id);
-    const metadata = { ...asRecord(transaction?.metadata), ...stageMetadata('cancelled') };
+    // A marketplace notes with the order alone when its buyer paid.
+    const confirmedAt = isReversed && (cloud.db.get('orders', id)?.payment_confirmed_at ?? sale.placed_at);
+    const paid = confirmedAt && { paidAt: confirmedAt };
+    const metadata = { ...paid, ...asRecord(transaction?.metadata), ...stageMetadata('cancelled') };
     const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
     save(cloud, 'transactions', { id, payment_status: 'cancelled', outcome: 'voided', metadata, notes });
     evenOutCalledOffStock(cloud, id);
