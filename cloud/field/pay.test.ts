@@ -3,7 +3,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
-import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
+import { ENDED_WITH_DAY, STALE_VISIT_POLICY_NOTE } from '#lib/trade/field/reasons.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -162,9 +162,11 @@ test('a visit stays on which somebody has taken cash for an order of the counter
 });
 
 test('who runs the outlet reads of visits that a rep can only have made up', async () => {
-  const visited = (from: number, until: number) =>
-    visit(newSyncUuid(), { started_at: ago(from), ended_at: ago(until), status: 'ended' });
+  const visited = (from: number, until: number, notes?: string) =>
+    visit(newSyncUuid(), { started_at: ago(from), ended_at: ago(until), status: 'ended', notes });
   await rep.push(visited(3, 2), visited(2, 1));
+  // A phone whose battery was empty comes back, and ends by itself what its rep has long left.
+  await rep.push(visited(4, 0, STALE_VISIT_POLICY_NOTE));
   expect(await messages()).toEqual([]);
   await rep.push(visited(1.5, 0.5));
   expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);

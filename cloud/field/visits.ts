@@ -51,10 +51,14 @@ const areAtOnce = ([fromMs, untilMs]: Span, [otherFromMs, otherUntilMs]: Span): 
   return isSameDay && otherFromMs < untilMs - overlapMs && otherUntilMs > fromMs + overlapMs;
 };
 
-/** As the phone says, and by the cloud's clock. Somebody may have put the phone's right between two visits, or during one. */
-function spansOf(cloud: Cloud, { id, started_at, ended_at }: Row<'agent_visits'>): [Span, Span] {
-  const aheadMs = clockErrorOf(cloud, `agent_visits:${id}`);
-  const [fromMs, untilMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
+/**
+ * As the phone says, and by the cloud's clock. Somebody may have put the phone's right between two visits, or during one. Of a visit
+ * that nobody has ended only its beginning is known: its rep may have gone on with another phone.
+ */
+function spansOf(cloud: Cloud, visit: Row<'agent_visits'>): [Span, Span] {
+  const aheadMs = clockErrorOf(cloud, `agent_visits:${visit.id}`);
+  const fromMs = parseTimeMs(visit.started_at) ?? 0;
+  const untilMs = wentWithDay(visit) ? fromMs : (parseTimeMs(visit.ended_at) ?? 0);
   return [
     [fromMs, untilMs],
     [fromMs - aheadMs, untilMs - aheadMs],
