@@ -1,6 +1,7 @@
 // Whoever works on a shared till can read what waits there, with the proof of whose it is, and send it first.
 import { expect, test } from 'vitest';
 import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
+import { codBookingDebitIdForSale, codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId } from '#tests/cloud.ts';
@@ -293,4 +294,21 @@ test('who tries again what got no answer has said nothing else, though the clock
     await pass(1);
   }
   expect(await readBy(await cloud.signIn('abena'), 'made_up')).toEqual([]);
+});
+
+test('two people who were each paid a part of one order, one of them on a visit, say nothing different', async () => {
+  const id = codCollectCreditIdForSale('order');
+  const paid = (cents: number, more = {}) =>
+    ledgerRow('payment', -cents, { id, transaction_id: 'order', tender: 'cash', created_at: ago(0), ...more });
+  await cashier.push(
+    sale('order', 5, { ...AT_DOOR, ...AKUA }),
+    ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' }),
+  );
+  await rep.push(visit('visit'));
+  const onVisit = paid(10_000, { visit_id: 'visit' });
+  await pass(0.1);
+  const atCounter = paid(4000);
+  await rep.push(onVisit, allocation(id, 'order', 10_000));
+  await cashier.push(atCounter, allocation(id, 'order', 4000));
+  expect(await readBy(manager, 'taken_orders')).toEqual([]);
 });

@@ -232,12 +232,14 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
       cents: Math.abs(first.amount_cents),
       by: first.recorded_by,
     };
-    const onVisit = visitAhead(authored, first.visit_id, payload);
-    if (onVisit) return { ...said, ...onVisit };
     const isOwn = first.recorded_by === actor.userId;
     const by = isOwn ? null : first.recorded_by;
     // Two may have been paid for one order, each in another way.
     const isTwice = !isOwn && !isSameMoment(authored, payload.created_at, first.created_at);
+    // Each may have had a part of it. What isn't saved of that is told by itself.
+    const isAnotherPart = isTwice && saidCentsOf(authored, first) !== undefined;
+    const onVisit = isAnotherPart ? undefined : visitAhead(authored, first.visit_id, payload);
+    if (onVisit) return { ...said, ...onVisit };
     const names = isTwice ? ['customer_id'] : ['customer_id', 'type', 'tender'];
     const other = otherIn(authored, first, payload, names);
     const from = `from ${cloud.db.get('customers', first.customer_id)?.name ?? 'somebody unknown'}`;
