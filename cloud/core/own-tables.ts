@@ -414,7 +414,8 @@ export const charges = table({
   id: key,
   store_id: text,
   user_id: text,
-  device_key: text.orNull, // the till that has asked for it
+  device_key: text.orNull, // the till that has asked for it,
+  heard_ms: integer.orNull, // and when it had last heard of the outlet by then
   method: text,
   amount_cents: cents,
   status: text.default('pending'), // success, failed, abandoned

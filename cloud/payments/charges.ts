@@ -18,6 +18,7 @@ import type { Patch, Row } from '../core/tables.ts';
 import { restoreAccountHolders } from '../customers/customers.ts';
 import { balanceOf, saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
+import { newsMsOf } from '../devices/syncs.ts';
 import { mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
@@ -257,14 +258,14 @@ function book(cloud: Cloud, charge: Charge): void {
 
 /** Whoever hears of the answer first, it was sold by whoever asked for the money, at the prices that their till knew. */
 function bookAsAsked(cloud: Cloud, charge: Charge): void {
-  const { userId, deviceKey } = cloud;
-  Object.assign(cloud, { userId: charge.user_id, deviceKey: charge.device_key });
+  const { userId, deviceKey, heardMs } = cloud;
+  Object.assign(cloud, { userId: charge.user_id, deviceKey: charge.device_key, heardMs: charge.heard_ms });
   const store = found(cloud.db.get('stores', charge.store_id), 'Outlet');
   try {
     tellOfWorkAfterwards(cloud, { store, userId: charge.user_id }, asRecord(charge.checkout));
     book(cloud, charge);
   } finally {
-    Object.assign(cloud, { userId, deviceKey });
+    Object.assign(cloud, { userId, deviceKey, heardMs });
   }
 }
 
@@ -283,14 +284,20 @@ export function currentCharge(cloud: Cloud, reference: string | undefined): Char
   return found(cloud.db.get('charges', reference), 'Payment');
 }
 
+/** Its customer may take half an hour over it. Meanwhile the till hears of new prices, and goes by those that it has asked for. */
+export const askedBy = (cloud: Cloud, storeId: string) => ({
+  device_key: cloud.deviceKey,
+  heard_ms: newsMsOf(cloud, storeId),
+});
+
 /** Asks the wallet, which answers whether or not the till is still listening. */
-export function chargeWallet(cloud: Cloud, phone: string, charge: Patch<'charges'>): Charge {
+export function chargeWallet(cloud: Cloud, phone: string, charge: Patch<'charges'> & { store_id: string }): Charge {
   const digit = walletDigit(cloud, phone);
   const waitMs = digit === '3' ? WALLET_LAPSES_MS : ['1', '5'].includes(digit) ? 0 : WALLET_ANSWERS_MS;
   const { id } = create(cloud, 'charges', {
     ...charge,
     id: `MM-${newSyncUuid().slice(0, 13).toUpperCase()}`,
-    device_key: cloud.deviceKey,
+    ...askedBy(cloud, charge.store_id),
     method: 'mobile_money',
     answer: digit === '3' ? null : digit === '2' ? 'failed' : 'success',
     flagged: digit === '5',

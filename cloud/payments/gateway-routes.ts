@@ -17,6 +17,7 @@ import { assertOwnRecords } from '../stores/own-records.ts';
 import { gatewayCalls } from './calls.ts';
 import { chargeProof } from './charge-proof.ts';
 import {
+  askedBy,
   CHARGE_MESSAGES,
   type Charge,
   chargeWallet,
@@ -59,8 +60,11 @@ function initiate({ cloud, body, actor }: WorkCall) {
     return { payment: { reference: chargeWallet(cloud, requirePhone(body), { ...charge, customer_id: payer }).id } };
   }
   requireText(body, 'email');
-  const device_key = cloud.deviceKey;
-  create(cloud, 'charges', { ...charge, id, device_key, customer_id, method, due_ms: cloud.now() + CARD_LAPSES_MS });
+  create(cloud, 'charges', {
+    ...charge,
+    ...askedBy(cloud, actor.store.id),
+    ...{ id, customer_id, method, due_ms: cloud.now() + CARD_LAPSES_MS },
+  });
   const authorization_url = `http://localhost:${new URL(cloud.mediaUrl).port}/api/payments/checkout/${id}`;
   return { payment: { reference: id, authorization_url, access_code: id } };
 }

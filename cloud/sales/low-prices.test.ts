@@ -1,7 +1,7 @@
 // What is sold for less than the outlet charges is read about, unless its till could not know better.
 
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { HOUR_MS, nowMs, setClock, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, nowMs, setClock, toIso } from '#lib/time.ts';
 import { belowPublicCents } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -32,6 +32,7 @@ import {
   AT_DOOR,
   change,
   LATER,
+  ledgerRow,
   movement,
   ofSale,
   operation,
@@ -628,6 +629,33 @@ test('what a customer pays on a page of their own was sold by the till that aske
     [byManager]: DEMO_PEOPLE.kwabena.name,
     [tooCheap]: null,
   });
+});
+
+test.each<[string, bags: number, named: boolean]>([
+  ['by card', 5, false],
+  ['by mobile money', 5, false],
+  ['by card beside store credit', 5, false],
+  ['by card beside store credit, for more than they were asked for', 6, true],
+])('a price that rises while a customer is paying is nobody’s fault: %s', async (how, bags, isNamed) => {
+  const [total_cents, credit] = [16_000, how.includes('credit') ? 1000 : 0];
+  await cashier.push(ledgerRow('payment', -1000));
+  await cashier.pull();
+  const cartItems = sale('-', 5).payload.items;
+  const metadata = { store_id: cashier.storeId, total_cents, cartItems, ...(credit > 0 && AKUA) };
+  const payer = how.includes('mobile') ? { method: 'mobile_money', phone: '0244000001' } : { method: 'card' };
+  const asked = { ...payer, amount_cents: total_cents - credit, email: 'a@b.gh', metadata };
+  const { payment } = await cashier.succeed('POST', '/payments/initiate', asked);
+  await edit(manager, 'products', RICE, { price_cents: 4000 });
+  await cloud.advanceClock(MINUTE_MS);
+  await cashier.pull();
+  await cloud.call('POST', `/payments/checkout/${payment.reference}/pay`);
+  const paid = await cashier.succeed('GET', `/payments/verify/${payment.reference}`);
+  expect(paid.status).toBe('success');
+  const tender = { payment_ref: payment.reference, metadata: { creditApplied: credit } };
+  if (credit > 0) await cashier.push(sale('sold', bags, { ...AKUA, payment_method: 'card', total_cents, ...tender }));
+  const id = paid.sale_id ?? 'sold';
+  expect(await cloud.row('transactions', id)).toMatchObject({ payment_method: payer.method });
+  expect(await soldTooCheap(id)).toEqual(isNamed ? [id] : []);
 });
 
 test('whoever is said to have agreed to low prices reads of them, once a day', async () => {

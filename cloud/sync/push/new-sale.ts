@@ -16,6 +16,7 @@ import { type Charge, holdFundsAgain, paysAccount } from '../../payments/charges
 import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { TENDER_KEYS } from '../../sales/details.ts';
 import { withFittingRefund } from '../../sales/fitting-refund.ts';
+import { quantitiesOf } from '../../sales/lines.ts';
 import { awaitPaidAtDoor } from '../../sales/paid-at-door.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
@@ -58,6 +59,13 @@ function chargesOf(authored: AuthoredOperation, id: string, sent: Row<'transacti
     .where('charges', { ...paid, id: payment_ref, sale_id: null, used: 0 })
     .filter((charge) => !paysAccount(charge) && wasAskedFor(cloud, charge, sent, workerOf(authored, rungUpBy(sent))));
   return [...own, ...named];
+}
+
+/** When its till had heard last before it asked for the money, if that was for the same goods. */
+function heardAsAskedMs({ cloud }: AuthoredOperation, charges: Charge[], lines: JsonRecord[]): number | null {
+  const goodsIn = (items: JsonRecord[]) => JSON.stringify([...quantitiesOf(cloud, items)].sort());
+  const asked = charges.find(({ checkout }) => goodsIn(asRecords(asRecord(checkout).cartItems)) === goodsIn(lines));
+  return asked?.heard_ms ?? null;
 }
 
 const chargedCents = (authored: AuthoredOperation, id: string, sent: Row<'transactions'>): number =>
@@ -144,6 +152,8 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
   const lines = linesIn(authored, sent);
   const fitting = asItFits(authored, sent, lines);
   const made = withOwnSeller(authored, withoutCardTerminal(withWholeTender(fitting)));
+  const charges = BY_PROVIDER.includes(own.payment_method) ? chargesOf(authored, id, own) : [];
+  cloud.heardMs ??= heardAsAskedMs(authored, charges, lines);
   saveTransaction(cloud, actor.store, {
     transaction: {
       ...withOwnCustomer(authored, made),
@@ -154,8 +164,7 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
     lines,
     idempotencyKey: firstText(payload.idempotency_key),
   });
-  if (BY_PROVIDER.includes(own.payment_method))
-    for (const charge of chargesOf(authored, id, own)) save(cloud, 'charges', { id: charge.id, used: true });
+  for (const charge of charges) save(cloud, 'charges', { id: charge.id, used: true });
   // Above the version of the till's own copy, which it then replaces.
   if (isInCash || isAtDoor || fitting !== said) save(cloud, 'transactions', { id }, { above: 1, touch: true });
   const stored = cloud.db.get('transactions', id);
