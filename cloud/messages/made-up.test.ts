@@ -118,7 +118,7 @@ test.each<[string, () => Promise<unknown>, string | null]>([
   [
     'goods that go into isolation, where nobody counts them',
     () => transferTo(isolationId(manager.storeId)),
-    ', from Shop floor to Isolation Depot',
+    ' from Shop floor to Isolation Depot, 50 × Perfumed rice 1 kg',
   ],
   ['a count, and before that as of a later time', () => countTwice(0), null],
   [

@@ -17,7 +17,7 @@ import { tellOf } from '../messages/send.ts';
 import { consignmentCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
 import { tellIfReceivedTwice } from './received-twice.ts';
-import { addLines, lineRecords, linesOf, moveLines, unitOf } from './shipments.ts';
+import { addLines, goodsText, lineRecords, linesOf, moveLines, unitOf } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
 type Line = Row<'shipment_lines'>;
@@ -80,9 +80,6 @@ function cancelConsignment(cloud: Cloud, actor: Actor, consignment: Consignment)
 /** It may come all the same, and whoever has ordered it would never miss its goods. */
 function tellOfCancelled(cloud: Cloud, { store, userId }: Actor, { id, reference_number, ordered_by }: Consignment) {
   const name = displayName(cloud, userId);
-  const goods = linesOf(cloud, id).map(
-    (line) => `${quantityText(line.base_quantity)} × ${cloud.db.get('products', line.product_id)?.name}`,
-  );
   tellOf(cloud, {
     store_id: store.id,
     by: userId,
@@ -90,7 +87,7 @@ function tellOfCancelled(cloud: Cloud, { store, userId }: Actor, { id, reference
     subject: `Deliveries called off by ${name}`,
     body: `${name} has called off these deliveries, which somebody else had ordered. No count will ask for their goods if they come all the same.`,
     at: cloud.nowIso(),
-    line: `delivery ${reference_number} of ${displayName(cloud, ordered_by)}, ${goods.join(', ')}`,
+    line: `delivery ${reference_number} of ${displayName(cloud, ordered_by)}, ${goodsText(cloud, id)}`,
   });
 }
 

@@ -1,6 +1,6 @@
 // What consignments and transfers share: their lines, and moving all of them at one location.
 
-import { withoutDust } from '#lib/quantity.ts';
+import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { SEES_COST } from '#lib/trade/money/costs.ts';
 import { asRecords, firstNumber, firstText } from '#lib/values.ts';
@@ -17,6 +17,11 @@ import { assertEnoughStock, knownMovement, moveStock, requireProduct } from './m
 
 export const linesOf = (cloud: Cloud, shipmentId: string): Row<'shipment_lines'>[] =>
   cloud.db.where('shipment_lines', { shipment_id: shipmentId });
+
+export const goodsText = (cloud: Cloud, shipmentId: string): string =>
+  linesOf(cloud, shipmentId)
+    .map((line) => `${quantityText(line.base_quantity)} × ${cloud.db.get('products', line.product_id)?.name}`)
+    .join(', ');
 
 /** How much a unit of the product holds, and what it costs as far as the catalog knows. Undefined where it comes in none such. */
 export function unitOf(

@@ -15,7 +15,7 @@ import { transferCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
 import { stockAt } from './movements.ts';
 import { tellIfMovedTwice } from './received-twice.ts';
-import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
+import { addLines, goodsText, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Transfer = Row<'transfers'>;
 
@@ -64,12 +64,12 @@ export function planTransfer(cloud: Cloud, actor: Actor, form: JsonRecord): Tran
     destination_location_id: to.id,
     notes: firstText(form.notes),
   });
+  addLines(cloud, actor, transfer.id, form.items, 'quantity');
   // Isolated goods are put back or written off. Nobody counts them, and what goes on in time is never asked for.
   if ([from, to].some(({ location_type }) => location_type === 'isolation')) {
-    const line = `transfer ${transfer.reference_number}, from ${from.name} to ${to.name}`;
-    tellOfMadeUp(cloud, { store_id: store.id, by: actor.userId, line });
+    const way = `transfer ${transfer.reference_number} from ${from.name} to ${to.name}`;
+    tellOfMadeUp(cloud, { store_id: store.id, by: actor.userId, line: `${way}, ${goodsText(cloud, transfer.id)}` });
   }
-  addLines(cloud, actor, transfer.id, form.items, 'quantity');
   tell(cloud, transfer);
   return transfer;
 }
