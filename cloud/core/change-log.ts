@@ -83,6 +83,11 @@ export class ChangeLog {
     return Number(this.#db.get('cloud_state', 'log_floor')?.value ?? 0);
   }
 
+  /** What is older is forgotten. */
+  get floorMs(): number {
+    return this.#db.number('SELECT at_ms FROM change_log WHERE position = ?', this.floor);
+  }
+
   /** A time that lies after every entry so far and before every later one. */
   mark(nowMs: number): number {
     this.#lastMs = Math.max(nowMs, this.#lastMs);

@@ -218,6 +218,7 @@ export const saved_answers = table({
   record_id: text.orNull, // which an upload was about; those of an earlier version name none
   row_id: text.orNull, // the same record by its own id alone
   sent_by: text.orNull, // whose session has sent it
+  device_key: text.orNull, // from where; null of an earlier version
   retry_count: integer.default(0),
   /** When its device had last changed what it sent, by the cloud's clock. */
   worded_ms: integer.orNull,
@@ -551,6 +552,7 @@ export const untyped_counts = table({
   since: time,
   said_since: time.orNull, // by what is said of a colleague's line, where that is another time
   shown: real.orNull, // the record of its till
+  device_key: text.orNull, // that till
 });
 
 /** Corrections of counts, by the older movement that was heard after the count. */

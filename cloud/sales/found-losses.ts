@@ -24,7 +24,7 @@ import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { floorId } from '../stock/locations.ts';
 import type { Movement } from '../stock/movements.ts';
-import { noteOtherRecord, WORTH_A_WORD_CENTS } from '../stock/other-record.ts';
+import { type HeardMovement, noteOtherRecord, WORTH_A_WORD_CENTS } from '../stock/other-record.ts';
 import { TOLERANCE } from './lines.ts';
 import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
 
@@ -172,7 +172,7 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
     by,
     type: 'explained_losses',
     subject: 'Missing goods that were explained after the count',
-    body: 'A count had missed these goods, or they came back on record while it went on. Whoever is named below has counted them anew, or has sent something that is said to be older than the count, such as a sale or a packed order, so they are not among its losses. Please look whether they are there.',
+    body: 'A count had missed these goods, had been the first to find any, or they came back on record while it went on. Whoever is named below has counted them anew, or has sent something that is said to be older than the count, such as a sale, a packed order or a delivery, so they are not among its losses. Please look whether they are there.',
     at: lines[0]?.at,
     line: `${displayName(cloud, by)}: ${lines.map(({ text }) => text).join(', ')}`,
     isOfMany: true,
@@ -181,6 +181,17 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
   const counter = about === by ? undefined : memberOfBusiness(cloud, store.id, about);
   tellOf(cloud, told, readers);
   if (counter && !readers.some(({ id }) => id === counter.id)) tellOf(cloud, told, [counter]);
+}
+
+const FIRST_LINE = `SELECT quantity_before, quantity_change FROM inventory_adjustments
+  WHERE reference_type = 'count' AND reference_id = ? AND product_id = ? AND coalesce(location_id, ?) = ? ORDER BY rowid LIMIT 1`;
+
+/** As with a new product, most of what lay there was on no record yet. So it misses nothing of what is said later to have come before. */
+function isOpening(cloud: Cloud, { reference_id, product_id, store_id, location_id }: JsonRecord): boolean {
+  const floor = floorId(String(store_id));
+  const there = [String(reference_id), String(product_id), floor, firstText(location_id) ?? floor];
+  const line = cloud.db.first<Pick<Movement, 'quantity_before' | 'quantity_change'>>(FIRST_LINE, ...there);
+  return line !== undefined && line.quantity_before < line.quantity_change;
 }
 
 /**
@@ -204,7 +215,8 @@ function noteExplained(
       amount: 0,
       by: (isTypedAnew ? null : byIds.get(cause?.id)) ?? cause?.adjusted_by ?? null,
     };
-    const less = Math.min(0, after) - Math.min(0, before);
+    const isFound = cause !== undefined && isPutByHand(cause) && isOpening(cloud, count);
+    const less = isFound ? before - after : Math.min(0, after) - Math.min(0, before);
     if (cause) explained.set(causeId, { amount: amount + (isTypedAnew ? Math.max(0, less) : less), by });
     before = after;
   }
@@ -275,7 +287,7 @@ const MADE_SINCE = `SELECT entity_id AS id, at_ms FROM change_log
   WHERE at_ms > ? AND table_name = 'inventory_adjustments' AND operation = 'create' ORDER BY position`;
 
 /** What goes on under another id was heard under its first one, which may be another movement's by now. */
-function heardSince(cloud: Cloud, sinceMs: number): (Movement & { heard_ms: number })[] {
+function heardSince(cloud: Cloud, sinceMs: number): HeardMovement[] {
   const { db } = cloud;
   const [heard, firstIds] = [new Map<string, number>(), firstIdsOf(cloud)];
   for (const { id, at_ms } of db.all<{ id: string; at_ms: number }>(MADE_SINCE, sinceMs)) {
@@ -286,8 +298,7 @@ function heardSince(cloud: Cloud, sinceMs: number): (Movement & { heard_ms: numb
   }
   return [...heard].flatMap(([id, heard_ms]) => {
     const moved = db.get('inventory_adjustments', id);
-    // Whoever types a count anew is read about for that.
-    return moved && moved.reference_type !== 'count' ? [{ ...moved, heard_ms }] : [];
+    return moved ? [{ ...moved, heard_ms }] : [];
   });
 }
 
@@ -310,17 +321,18 @@ export function notePutBackMeanwhile(
 ): void {
   const lines = moved.flatMap(({ row, before }) => {
     const left = !before && row.reference_type === 'count' && cloud.db.get('untyped_counts', String(row.id));
-    return left ? [left.since, left.said_since].flatMap((since) => (since ? { row, since } : [])) : [];
+    return left ? [{ row, sheets: [left.since, left.said_since].flatMap((since) => since ?? []) }] : [];
   });
   if (lines.length === 0) return;
-  const earliest = Math.min(...lines.map(({ since }) => Date.parse(since)));
+  const earliest = Math.min(...lines.flatMap(({ sheets }) => sheets.map(Date.parse)));
   const heard = Map.groupBy(heardSince(cloud, earliest), placeOf);
-  for (const { row, since } of lines) {
-    const isMeanwhile = ({ heard_ms, created_at }: Movement & { heard_ms: number }) =>
-      heard_ms > Date.parse(since) && created_at <= since;
+  for (const { row } of lines) noteOtherRecord(cloud, row, heard.get(placeOf(row)) ?? []);
+  for (const { row, since } of lines.flatMap(({ row, sheets }) => sheets.map((since) => ({ row, since })))) {
+    // Whoever types a count anew is read about for that.
+    const isMeanwhile = ({ heard_ms, created_at, reference_type }: HeardMovement) =>
+      heard_ms > Date.parse(since) && created_at <= since && reference_type !== 'count';
     const back = (heard.get(placeOf(row)) ?? []).filter(isMeanwhile);
     const inAll = sumBy(back, ({ quantity_change }) => quantity_change);
-    noteOtherRecord(cloud, row, Math.max(0, inAll));
     if (inAll <= TOLERANCE) continue;
     for (const [user_id, own] of Map.groupBy(back, (each) => moverOf(cloud, each))) {
       const amount = Math.min(

@@ -26,21 +26,24 @@ import {
   ledgerRow,
   movement,
   ofSale,
+  operation,
   RICE,
   returnOf,
   sale,
 } from '../testing/operations.ts';
 
-/** Bags of rice, by the day of the count that has missed them. */
-async function losses(): Promise<string[]> {
+/** By the day of the count that has missed them. */
+async function lossesOf(productId: string): Promise<string[]> {
   const owner = await cloud.signIn('abena');
   const period = 'from=2020-01-01&to=2099-01-01';
   const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-  const { name } = await cloud.row('products', RICE);
+  const { name } = await cloud.row('products', productId);
   return rows
     .filter(({ product }: JsonRecord) => product === name)
     .map(({ date, quantity }: JsonRecord) => `${date}: ${quantity}`);
 }
+
+const losses = () => lossesOf(RICE);
 
 /** So many more than are on record. */
 async function count(more: number, till = manager) {
@@ -166,6 +169,16 @@ const typeCount = (till: TestTill, reference_id: string, counted_quantity: numbe
   till.push(movement(0, { reference_type: 'count', reference_id, metadata: { counted_quantity, counted_at } }));
 const countHers = (till: TestTill, counted_quantity: number, counted_at: string) =>
   typeCount(till, 'hers', counted_quantity, counted_at);
+
+test('what the manager has missed stays lost, though a storekeeper counts on one sheet after him and as of before him', async () => {
+  const [keeper, there] = [await signInKeeper(), await stock()];
+  await pass(1);
+  await typeCount(manager, 'his', there - 50, ago(0));
+  await cloud.advanceClock(MINUTE_MS);
+  await countHers(keeper, there, ago(0));
+  await countHers(keeper, there - 100, ago(0.5));
+  expect(await losses()).toEqual([expect.stringContaining(': 50')]);
+});
 
 const OF_ORDER = packedLineId('order', 'order-line');
 
@@ -483,27 +496,80 @@ test('nobody is asked for goods that they enter late, if the manager has counted
   expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
 });
 
-test.each([
-  ['never comes', false, false],
-  ['never comes, while a colleague packs an order of as many and calls it off', false, true],
-  ['comes the next day', true, false],
-])(
-  'the manager leaves a line at what a till says that has sold 50 bags, whose upload %s',
-  async (_, isSent, isPacked) => {
-    const timestamp = ago(0);
-    await pass(1);
-    const left = { metadata: { open_ms: 10 * MINUTE_MS }, quantity_after: (await stock()) - 50 };
-    if (isPacked) {
-      await rep.push(sale('order', 50, { ...AT_DOOR, ...AKUA }), ofSale('order', -50));
-      await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
-      await cloud.advanceClock(MINUTE_MS);
-    }
-    await manager.push(movement(0, { reference_type: 'count', ...left }));
-    await pass(24);
-    if (isSent) await cashier.push(sale('sold', 50, { created_at: timestamp }), ofSale('sold', -50, { timestamp }));
-    await pass(72);
-    await cashier.push();
-    const told = [expect.stringMatching(/: 50 × Perfumed[^\n]+ more than the till said$/)];
-    expect(await readBy(manager, 'other_record')).toEqual(isSent ? [] : told);
-  },
-);
+const callOff = () => rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+
+test.each<[string, { isSent?: true; calledOff?: 'before' | 'after' }]>([
+  ['never comes', {}],
+  ['never comes, while a colleague packs an order of as many and calls it off', { calledOff: 'before' }],
+  [
+    'never comes, while a colleague says before the line does that as many had left for an order, and calls it off',
+    { calledOff: 'after' },
+  ],
+  ['comes the next day', { isSent: true }],
+])('the manager leaves a line at what a till says that has sold 50 bags, whose upload %s', async (_, steps) => {
+  const timestamp = ago(0);
+  await pass(1);
+  const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const quantity_after = (await stock()) - 50;
+  if (steps.calledOff === 'before') {
+    await rep.push(sale('order', 50, { ...AT_DOOR, ...AKUA }), ofSale('order', -50));
+    await callOff();
+    await cloud.advanceClock(MINUTE_MS);
+  }
+  const count = { reference_type: 'count', metadata: { open_ms: 10 * MINUTE_MS }, quantity_after, timestamp: ago(0) };
+  if (steps.calledOff === 'after') {
+    await cloud.advanceClock(MINUTE_MS);
+    await rep.push(
+      sale('order', 50, { ...AT_DOOR, ...AKUA, created_at: timestamp }),
+      ofSale('order', -50, { timestamp }),
+    );
+  }
+  await his.push(movement(0, count));
+  if (steps.calledOff === 'after') await callOff();
+  await pass(24);
+  if (steps.isSent) await cashier.push(sale('sold', 50, { created_at: timestamp }), ofSale('sold', -50, { timestamp }));
+  await pass(72);
+  await cashier.push();
+  const told = [expect.stringMatching(/: 50 × Perfumed[^\n]+ more than the till said$/)];
+  expect(await readBy(manager, 'other_record')).toEqual(steps.isSent ? [] : told);
+});
+
+/** Of a product that was not on record yet. */
+const openWith = (till: TestTill, counted_quantity: number) =>
+  till.push(
+    operation('products', { id: 'oil', name: 'Palm oil', price_cents: 16_000 }),
+    movement(counted_quantity, {
+      product_id: 'oil',
+      adjustment_type: 'restock',
+      reference_type: 'opening',
+      reference_id: 'opening',
+      metadata: { counted_quantity, counted_at: ago(0) },
+    }),
+  );
+
+test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
+  [
+    'a storekeeper is asked for what she enters later, as if it had been there',
+    async (timestamp) => {
+      const keeper = await signInKeeper();
+      await keeper.push(movement(50, { product_id: 'oil', adjustment_type: 'received', timestamp }));
+    },
+    [/Esi[^:]*: 50 × Palm oil/],
+  ],
+  [
+    'nobody is asked for what a till had sold before',
+    (timestamp) =>
+      cashier.push(sale('sold', 10, { created_at: timestamp }), ofSale('sold', -10, { product_id: 'oil', timestamp })),
+    [],
+  ],
+])('the manager opens a product with all that is there: %s', async (_, send, told) => {
+  const timestamp = ago(0);
+  await pass(1);
+  await openWith(manager, 100);
+  await pass(1);
+  await send(timestamp);
+  await pass(24);
+  await manager.push();
+  expect(await lossesOf('oil')).toEqual([]);
+  expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
+});

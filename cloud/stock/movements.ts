@@ -126,9 +126,9 @@ function isOtherCount(cloud: Cloud, location: Location, movement: MovementCause,
   if (same.length === 0) return false;
   const last = newestCount(cloud, location.id, product_id);
   if (last?.reference_id !== countId || last.adjusted_by !== (movement.adjusted_by ?? null)) return true;
-  const [since = ''] = same.map((row) => row.created_at).sort();
-  if (countsSince(cloud, location, product_id, since).some((count) => count.reference_id !== countId)) return true;
   const madeMs = parseTimeMs(movement.created_at) ?? cloud.now();
+  const [since = ''] = [toIso(madeMs), ...same.map((row) => row.created_at)].sort();
+  if (countsSince(cloud, location, product_id, since).some((count) => count.reference_id !== countId)) return true;
   // Nobody can prove when a device without a network has typed something, and others have seen the count by then.
   if (cloud.now() > (parseTimeMs(last.heardAt) ?? Infinity) + 2 * TYPED_ANEW_WITHIN_MS) return true;
   // Reports look for the rest of a count no further, before its first row or after it.
@@ -217,12 +217,15 @@ function correctCount(
   movedId?: string,
 ): void {
   if (quantity_change === 0) return;
-  const { product_id } = count;
-  const cause = pick(count, ['location_id', 'reason', 'adjusted_by', 'reference_type', 'reference_id', 'created_at']);
+  const { id: countId, product_id } = count;
+  const cause = pick(count, ['location_id', 'reason', 'adjusted_by', 'reference_id', 'created_at']);
+  // Reports add a count up with its corrections, and not what was opened.
+  const reference_type = 'count';
+  if (count.reference_type !== reference_type) save(cloud, 'inventory_adjustments', { id: countId, reference_type });
   const correction = { id: newSyncUuid(), product_id, quantity_change, adjustment_type: 'correction' };
-  applyMovement(cloud, location, { ...cause, ...correction });
+  applyMovement(cloud, location, { ...cause, ...correction, reference_type });
   const untyped = cloud.db.get('untyped_counts', count.id);
-  if (untyped) save(cloud, 'untyped_counts', { ...untyped, movement_id: correction.id });
+  if (untyped) save(cloud, 'untyped_counts', { ...untyped, movement_id: correction.id, shown: null });
   if (movedId) save(cloud, 'count_corrections', { id: correction.id, movement_id: movedId });
 }
 
@@ -439,7 +442,7 @@ export function giveWay(cloud: Cloud, known: Movement, store_id: string): void {
   // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
-  renameNews(cloud, ['late_puts', 'withdrawn_goods', 'other_record'], known.id, movement_id);
+  renameNews(cloud, ['late_puts', 'withdrawn_goods', 'more_on_record'], known.id, movement_id);
   keepSenders(cloud, 'inventory', known.id, movement_id);
 }
 

@@ -355,6 +355,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     // Goods may have moved beside what stands under their id.
     row_id: firstText(authored.found.get('movedId'), recordIdIn(operation)),
     sent_by: caller.userId,
+    device_key: cloud.deviceKey,
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),
     clock_ahead_ms: Math.round(operation.clockAheadMs),

@@ -2,6 +2,7 @@
 
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { readOpenMs } from '#lib/trade/goods/stock-count.ts';
+import { timeHere } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { heardUntilMs } from '../../devices/syncs.ts';
 import { notePutBackMeanwhile } from '../../sales/found-losses.ts';
@@ -23,11 +24,13 @@ export function openMsOf(authored: AuthoredOperation, postedAt: string): number 
  * sheet seemed to know more than it did, and whoever sends the line could say anything of that. So what came back is looked for by both.
  * True if that has to be done anew.
  */
-export function noteSaidSheet({ cloud, payload, madeAfter }: AuthoredOperation, movement_id: string | null): boolean {
-  const [row, left] = [cloud.db.get('inventory_adjustments', movement_id), cloud.db.get('untyped_counts', movement_id)];
+export function noteSaidSheet(authored: AuthoredOperation, movement_id: string | null): boolean {
+  const { cloud, payload, madeAfter, clockAheadMs } = authored;
+  const left = cloud.db.get('untyped_counts', movement_id);
   const heardMs = parseTimeMs(madeAfter);
-  if (!row || !left || heardMs === null) return false;
-  const said_since = toIso(Math.max(0, Math.min(Date.parse(row.created_at) - readOpenMs(payload.metadata), heardMs)));
+  if (!left || heardMs === null) return false;
+  const postedMs = Date.parse(timeHere(cloud, payload.timestamp, clockAheadMs));
+  const said_since = toIso(Math.max(0, Math.min(postedMs - readOpenMs(payload.metadata), heardMs)));
   if ([left.since, left.said_since].includes(said_since)) return false;
   save(cloud, 'untyped_counts', { movement_id: left.movement_id, said_since });
   return true;
