@@ -78,6 +78,7 @@ const ORDER = {
   deliveryChargeUpdatedAt: time,
   deliverySettlementUpdatedAt: time,
   feesTaken: note(writtenHere, 'what came in for its delivery, each time with `cents`, `at` and `by`'),
+  fee_paid_cents: note(cents, 'what was paid for its delivery in all, by what its till knew that it costs'),
   assignedTo: text,
   assignedAt: time,
   card_paid_cents: note(cents, "what the shop's card terminal has paid of it since"),

@@ -112,11 +112,29 @@ function saveOrder(
 }
 
 /**
+ * What its device was paid for the delivery in all, where that had not heard of the fee as it stands. Earlier tills don't say.
+ * What was collected doesn't cover a fee that was raised, whichever came first.
+ */
+function withFeeLeft(sale: Sale, sent: JsonRecord): { sent: JsonRecord; paidCents: number | null } {
+  const { shipping_cents: known, delivery_payment_status: stands } = sale;
+  const cents = firstNumber(sent.shipping_cents, known) ?? 0;
+  const isNews = sent.delivery_payment_status === 'collected' && stands !== 'collected';
+  const said = isNews ? firstNumber(asRecord(sent.metadata).fee_paid_cents) : null;
+  const wasCollected = stands === 'collected' && sent.delivery_payment_status === undefined;
+  const isRaised = cents > (said ?? (wasCollected ? (known ?? 0) : cents));
+  return {
+    sent: isRaised ? { ...sent, delivery_payment_status: 'unpaid' } : sent,
+    paidCents: said === cents ? null : said,
+  };
+}
+
+/**
  * A stage, date, fee or assignment, written to the sale, its order and its transaction alike. The total stays: a
  * delivery fee is never part of it. `at` is when that happened. Tells whether anything changed.
  */
-export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at = cloud.nowIso()): boolean {
+export function updateFulfillment(cloud: Cloud, sale: Sale, said: JsonRecord, at = cloud.nowIso()): boolean {
   const { id } = sale;
+  const { sent, paidCents } = withFeeLeft(sale, said);
   const { stage, isOlder } = stageWith(cloud, sale, sent);
   const transaction = cloud.db.get('transactions', id);
   const order = cloud.db.get('orders', id);
@@ -136,8 +154,8 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     ...stageMetadata(stage),
   };
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
-  const said = openDetails(cloud, transaction, sent.source);
-  const source = { ...asRecord(sale.source), ...said, ...dates, ...delivered };
+  const opened = openDetails(cloud, transaction, sent.source);
+  const source = { ...asRecord(sale.source), ...opened, ...dates, ...delivered };
   const deliveredNow = { stage, deliveredAt: source.deliveredAt };
   const savedSale = save(
     cloud,
@@ -153,7 +171,8 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     { above: firstNumber(sent.version) },
   );
   const feeAt = toIso(cloud.madeMsOf?.('delivery_payment_status') ?? cloud.now());
-  const taken = feesTakenSince(transaction?.metadata, sale, savedSale, { at: feeAt, by: cloud.workerId });
+  const now = { at: feeAt, by: cloud.workerId };
+  const taken = feesTakenSince(transaction?.metadata, sale, savedSale, now, paidCents);
   const savedTransaction = save(cloud, 'transactions', {
     id,
     cashier_id: savedSale.cashier_id,

@@ -30,19 +30,24 @@ function collectedCents({ shipping_cents, delivery_payment_status: status }: Fee
   return status === 'collected' ? nonNegativeCents(shipping_cents) : 0;
 }
 
-/** What an order's details have to say besides, once its fee has changed. */
+/**
+ * What an order's details have to say besides, once its fee has changed. `paidCents`: what a device that had not heard of the
+ * fee as it now stands was paid for the delivery in all.
+ */
 export function feesTakenSince(
   details: unknown,
   before: Fee,
   after: Fee,
   now: Omit<FeeTaken, 'cents'>,
+  paidCents: number | null = null,
 ): { feesTaken?: FeeTaken[] } {
   const isSame =
     before.shipping_cents === after.shipping_cents && before.delivery_payment_status === after.delivery_payment_status;
-  if (isSame) return {};
+  if (isSame && paidCents === null) return {};
   const noted = feesTaken(details);
   const known = noted.length > 0 ? noted : [{ cents: collectedCents(before, 0), at: null, by: null }];
   const knownCents = sumBy(known, ({ cents }) => cents);
-  const cents = collectedCents(after, knownCents) - knownCents;
+  const cents =
+    paidCents === null ? collectedCents(after, knownCents) - knownCents : Math.max(0, paidCents - knownCents);
   return { feesTaken: [...known, { ...now, cents }].filter((fee) => fee.cents !== 0) };
 }

@@ -24,7 +24,7 @@ const { id: actorId } = DEMO_PEOPLE.kwabena;
 
 const DEEDS: Record<string, [deed: () => Promise<unknown>, stands: Partial<Row<'sales'>>]> = {
   'the assignee': [() => assignTransaction(saleId, actorId), { cashier_id: actorId }],
-  'the fee': [() => saveDeliveryFee(saleId, 2500), { shipping_cents: 2500 }],
+  'the fee': [() => saveDeliveryFee(saleId, 1000), { shipping_cents: 1000 }],
   'the fee as collected': [
     () => setDeliverySettlement(saleId, 'store_collect', { markCollected: true }),
     { delivery_payment_status: 'collected' },
@@ -91,6 +91,31 @@ test.each(names.flatMap((first) => names.filter((second) => second !== first).ma
     expect(await getRow('sales', saleId)).toMatchObject(both);
   },
 );
+
+test.each([
+  ['raised, and then', 2500, 'unpaid', [0, 1]],
+  ['lowered, and then', 1000, 'collected', [0, 1]],
+  ['raised after it was', 2500, 'unpaid', [1, 0]],
+])('who collects ₵15.00 for a delivery has just that: the fee is %s collected', async (_, fee, status, order) => {
+  await bookOrder('cod');
+  await saveDeliveryFee(saleId, 1500);
+  await sync();
+  const deeds = [
+    () => saveDeliveryFee(saleId, fee),
+    () => setDeliverySettlement(saleId, 'store_collect', { markCollected: true }),
+  ];
+  for (const takeUp of await doApart(
+    order.map((at) => deeds[at]!),
+    () => newDevice('kwabena'),
+  )) {
+    await takeUp();
+    setOnline(true);
+    await sync();
+  }
+  const fees = "SELECT sum(cents) AS cents FROM money_movements WHERE place = 'fees' GROUP BY made_by";
+  expect(cloud.cloud.db.all(fees)).toEqual([{ cents: 1500 }]);
+  expect(await cloud.row('sales', saleId)).toMatchObject({ shipping_cents: fee, delivery_payment_status: status });
+});
 
 test.each(['packs', 'pays'])(
   'one pays an order, another packs it short: somebody must pay back what was missing, whoever %s first',

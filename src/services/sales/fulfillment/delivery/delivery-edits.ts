@@ -93,6 +93,10 @@ async function writeFee(
   const now = { at, by: useAuthStore.getState().user?.id ?? null };
   const taken = stored && feesTakenSince(transaction?.metadata, stored, { ...stored, ...columns }, now);
   const goods = transaction ? goodsOf(transaction) : undefined;
+  // Others may change the fee unheard: the cloud can't know what came in here.
+  const paid = changed.deliveryPaymentStatus === 'collected' && {
+    fee_paid_cents: columns.shipping_cents ?? stored?.shipping_cents ?? 0,
+  };
   if (transaction) await updateRow('transactions', rows.id, { total_cents: goods, total_amount_cents: goods }, db);
   await writeOrderChange(db, rows, {
     at,
@@ -100,6 +104,7 @@ async function writeFee(
     details: {
       ...inBothStyles({ ...changed, orderTotalCents: goods }),
       [changedAtKey]: at,
+      ...paid,
       ...taken,
     },
     sale: { ...columns, ...(sale && { total_cents: goodsOf(sale) }) },
