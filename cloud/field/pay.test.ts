@@ -172,6 +172,12 @@ test('who runs the outlet reads of visits that a rep can only have made up', asy
   expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
 });
 
+test('who runs the outlet reads of visits at the same time also where each is said to have been left open', async () => {
+  const leftOpen = { ended_at: ago(0), status: 'ended', notes: STALE_VISIT_POLICY_NOTE };
+  await rep.push(...[1.5, 1.4].map((from) => visit(newSyncUuid(), { ...leftOpen, started_at: ago(from) })));
+  expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
+});
+
 test('no visit ends before it began or beside another unread, whichever way its end comes', async () => {
   const end = async (id: string, from: number, ended_at?: string) => {
     await rep.push(visit(id, { started_at: ago(from) }));

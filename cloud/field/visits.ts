@@ -51,28 +51,32 @@ const areAtOnce = ([fromMs, untilMs]: Span, [otherFromMs, otherUntilMs]: Span): 
   return isSameDay && otherFromMs < untilMs - overlapMs && otherUntilMs > fromMs + overlapMs;
 };
 
-/**
- * As the phone says, and by the cloud's clock. Somebody may have put the phone's right between two visits, or during one. Of a visit
- * that nobody has ended only its beginning is known: its rep may have gone on with another phone.
- */
-function spansOf(cloud: Cloud, visit: Row<'agent_visits'>): [Span, Span] {
-  const aheadMs = clockErrorOf(cloud, `agent_visits:${visit.id}`);
-  const fromMs = parseTimeMs(visit.started_at) ?? 0;
-  const untilMs = wentWithDay(visit) ? fromMs : (parseTimeMs(visit.ended_at) ?? 0);
+/** As the phone says, and by the cloud's clock. Somebody may have put the phone's right between two visits, or during one. */
+function spansOf(cloud: Cloud, { id, started_at, ended_at }: Row<'agent_visits'>): [Span, Span] {
+  const aheadMs = clockErrorOf(cloud, `agent_visits:${id}`);
+  const [fromMs, untilMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
   return [
     [fromMs, untilMs],
     [fromMs - aheadMs, untilMs - aheadMs],
   ];
 }
 
+/**
+ * Of a visit that nobody has ended only its beginning is known: its rep may have gone on with another phone. That leaves one
+ * open, and not several.
+ */
+const asBegun = (visit: Row<'agent_visits'>, other: Row<'agent_visits'>): Row<'agent_visits'> =>
+  wentWithDay(visit) && !wentWithDay(other) ? { ...visit, ended_at: visit.started_at } : visit;
+
 /** Sales Reps are paid by their visits, and a phone ends one before the next begins. */
 function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent_visits'>): void {
   const { id, agent_user_id: rep, started_at } = visit;
-  const [said, here] = spansOf(cloud, visit);
-  const near = { from: toIso(said[0] - DAY_MS), until: toIso(said[1]) };
+  const [[fromMs, untilMs]] = spansOf(cloud, visit);
+  const near = { from: toIso(fromMs - DAY_MS), until: toIso(untilMs) };
   const others = cloud.db.all<Row<'agent_visits'>>(OTHERS, { ...near, merchant: store.merchant_id, rep, id });
   const isAtOnce = others.some((other) => {
-    const [otherSaid, otherHere] = spansOf(cloud, other);
+    const [said, here] = spansOf(cloud, asBegun(visit, other));
+    const [otherSaid, otherHere] = spansOf(cloud, asBegun(other, visit));
     return areAtOnce(said, otherSaid) && areAtOnce(here, otherHere);
   });
   if (!isAtOnce) return;
