@@ -249,6 +249,21 @@ test.each([
   expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
 });
 
+test('whoever reads of an order that two have packed, and nobody has handed over, reads which goods those are', async () => {
+  const packed = () => [
+    ofSale('order', -5, { adjustment_id: packedLineId('order', 'order-line') }),
+    change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+  ];
+  await (await cloud.signIn('abena')).push(sale('order', 5, LATER), ...packed());
+  await pass(0.1);
+  await rep.push(...packed());
+  for (const days of [4, 12]) {
+    await pass(days * 24);
+    await manager.push();
+  }
+  expect(await readBy(manager, 'taken_for_orders')).toEqual([expect.stringMatching(/nobody has handed over, 5 × /)]);
+});
+
 test('whoever had packed an order as well is not asked for other goods that a count has missed, once it is called off', async () => {
   const goods = (timestamp: string) =>
     ofSale('order', -5, { adjustment_id: packedLineId('order', 'order-line'), timestamp });

@@ -107,7 +107,10 @@ const GOODS = `SELECT products.id, products.name, 0 - sum(quantity_change) AS go
     max(0, 0 - total(quantity_change) FILTER (WHERE adjusted_by IS NULL)) AS besides
   FROM inventory_adjustments JOIN products ON products.id = product_id WHERE reference_id = ? GROUP BY product_id`;
 
-/** Those that are too much for it: with a return no more leaves than came back. `takerId`: every one that they took. */
+/**
+ * Those that are too much for it: with a return no more leaves than came back. `takerId`: every one that they took, or all that
+ * left where a colleague had taken the same.
+ */
 function goodsOf(cloud: Cloud, saleId: string, takerId: string | null = null): string[] {
   const sold = cloud.db.get('sales', saleId) ? soldOf(cloud, saleId) : new Map();
   const goods = cloud.db.all<{ id: string; name: string; own: number; besides: number; gone: number }>(
@@ -115,9 +118,11 @@ function goodsOf(cloud: Cloud, saleId: string, takerId: string | null = null): s
     takerId,
     saleId,
   );
+  const isOfColleague = goods.every(({ own, besides }) => own + besides === 0);
   return goods.flatMap(({ id, name, own, besides, gone }) => {
     const ordered = sold.get(id) ?? 0;
-    const quantity = takerId ? Math.max(own, Math.min(own + besides, ordered)) : gone - ordered;
+    const taken = isOfColleague ? gone : Math.max(own, Math.min(own + besides, ordered));
+    const quantity = takerId ? taken : gone - ordered;
     return quantity > TOLERANCE ? [`${quantityText(quantity)} × ${name}`] : [];
   });
 }
