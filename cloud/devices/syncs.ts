@@ -47,6 +47,15 @@ function noteOwn(cloud: Cloud, storeId: string, { sentMs = 0, heardMs = 0 }): vo
   if (cloud.deviceKey && made_after_ms + heard_ms > 0) save(cloud, 'device_syncs', { id, made_after_ms, heard_ms });
 }
 
+const OTHERS_HERE = `SELECT 1 FROM device_syncs WHERE id > @device || ':' AND id < @device || ';' AND id <> @own`;
+
+/**
+ * Colleagues of theirs work on it too, as on the shop's till. Whoever only agrees to a price there asks for no news, nor does who has
+ * no job.
+ */
+export const isShared = (cloud: Cloud, storeId: string, userId: string): boolean =>
+  cloud.db.first(OTHERS_HERE, { device: idOf(cloud, storeId), own: ownId(cloud, storeId, userId) }) !== undefined;
+
 /** A device that is in touch sends what it has and asks for news. That only one of the two gets through is believed for a day. */
 function doubtedMs(cloud: Cloud, sinceMs: number): number {
   const dayAgoMs = cloud.now() - DAY_MS;

@@ -13,6 +13,7 @@ import {
   cloud,
   drawer,
   edit,
+  inDrawer,
   manager,
   messages,
   pass,
@@ -1007,11 +1008,28 @@ test.each([
   expect(drawer('order').map(([, cents]) => cents)).toEqual([16_000]);
 });
 
-test('what a Sales Rep is paid on a visit is with them, though they say so on another phone of theirs', async () => {
+test.each([
+  ['', false],
+  [', on which a manager has agreed to a price once', true],
+])('what a Sales Rep is paid on a visit is with them, though they say so on another phone%s', async (_, isApproved) => {
   await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
   await rep.push(visit('visit'));
-  await (await cloud.signIn('yaw')).succeed('POST', '/payments/sales/order/settle-cash', {});
+  const phone = await cloud.signIn('yaw');
+  if (isApproved) await cloud.signIn('kwabena', 'adum', phone.deviceId);
+  await phone.succeed('POST', '/payments/sales/order/settle-cash', {});
   expect((await cloud.row('transactions', 'order')).visit_id).toBe('visit');
+});
+
+test.each([
+  ["at the shop's till lies in the drawer", () => cloud.signIn('yaw', 'adum', cashier.deviceId), 16_000],
+  // They deliver it on their way, and need not begin a visit for that.
+  ['on their phone is with them', async () => rep, 0],
+])('what a Sales Rep is paid the next day for an order that they have booked %s', async (_, signIn, cents) => {
+  await cashier.pull();
+  await rep.push(ended('visit', 1), sale('order', 5, { ...AT_DOOR, visit_id: 'visit' }));
+  await pass(24);
+  await (await signIn()).succeed('POST', '/payments/sales/order/settle-cash', {});
+  expect(inDrawer('order')).toBe(cents);
 });
 
 test.each([-9600, -24, -1, 0, 1])(

@@ -12,12 +12,12 @@ import { missingIn, omit, pick, textList } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { type SaveOptions, save } from '../core/rows.ts';
 import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
+import { isShared } from '../devices/syncs.ts';
 import { type Actor, actorOf, membershipOf } from '../members/access.ts';
 import { entry } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { heldBy } from '../members/past-rights.ts';
 import type { Need } from '../members/rights.ts';
-import { isShared } from '../members/sign-ins.ts';
 import { tellOf } from '../messages/send.ts';
 
 /** Either lets somebody end another's visit or day. */
@@ -185,16 +185,16 @@ export function visitHeldAt(cloud: Cloud, at: string, customer: AtCustomer): Row
   });
 }
 
-/**
- * Whoever takes money from that customer then has it on this visit, unless they say so at the shop's till: it lies there, whatever the clock
- * of their phone says.
- */
+/** What its Sales Rep is paid at the shop's till lies there, whatever they have booked on the visit, or their phone's clock says. */
+export function isPaidInShop(cloud: Cloud, { id, store_id, agent_user_id }: Row<'agent_visits'>): boolean {
+  const phone = cloud.db.get('clock_errors', `agent_visits:${id}`)?.device_key;
+  return Boolean(phone) && phone !== cloud.deviceKey && isShared(cloud, store_id, agent_user_id);
+}
+
+/** Whoever takes money from that customer then has it on this visit, unless they are in the shop. */
 export function visitPaidOn(cloud: Cloud, at: string, customer: AtCustomer): Row<'agent_visits'> | undefined {
   const visit = visitHeldAt(cloud, at, customer);
-  const phone = visit && cloud.db.get('clock_errors', `agent_visits:${visit.id}`)?.device_key;
-  const isElsewhere = phone && phone !== cloud.deviceKey;
-  const isInShop = isElsewhere && isShared(cloud, cloud.deviceKey, customer.agent_user_id, customer.store_id);
-  return isInShop ? undefined : visit;
+  return visit && isPaidInShop(cloud, visit) ? undefined : visit;
 }
 
 /** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the later began. */

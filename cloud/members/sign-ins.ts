@@ -58,12 +58,6 @@ export const signInsNear = (cloud: Cloud, user_id: string, storeId: string): Row
 /** Whether they have ever entered their passcode on this device. */
 export const hasSignedInOn = (...place: Parameters<typeof signInOn>): boolean => signInOn(...place) !== undefined;
 
-/** Colleagues of theirs at the outlet have worked on it too, as on the shop's till. */
-export const isShared = (cloud: Cloud, deviceKey: string | null, userId: string, store_id: string): boolean =>
-  cloud.db
-    .where('sign_ins', { store_id })
-    .some(({ user_id, device_id }) => user_id !== userId && deviceKeyOf(device_id) === deviceKey);
-
 /**
  * Since when somebody can have worked on it: the first time takes a network. 0 where the time of that was not kept. Who goes
  * from outlet to outlet has signed in at one of them.

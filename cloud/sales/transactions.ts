@@ -24,7 +24,7 @@ import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { entriesNaming, freeOthersEntries, freeSaleId, saveLedgerRow } from '../customers/ledger.ts';
-import { goesOnVisits, visitPaidOn } from '../field/visits.ts';
+import { goesOnVisits, isPaidInShop, visitPaidOn } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { displayName, uploadsOf } from '../members/members.ts';
 import { freeMovedGoods, hasShippedGoods } from '../stock/movements.ts';
@@ -301,8 +301,9 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
 function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transaction, paidAt: string): string | null {
   const agent_user_id = cloud.workerId;
   if (!agent_user_id) return visit_id;
-  const isOwn = cloud.db.get('agent_visits', visit_id)?.agent_user_id === agent_user_id;
-  if (isOwn && goesOnVisits(cloud, store_id, agent_user_id)) return visit_id;
+  const booked = cloud.db.get('agent_visits', visit_id);
+  if (booked?.agent_user_id === agent_user_id && goesOnVisits(cloud, store_id, agent_user_id))
+    return isPaidInShop(cloud, booked) ? null : visit_id;
   return visitPaidOn(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null;
 }
 

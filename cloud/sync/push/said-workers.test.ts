@@ -41,8 +41,14 @@ import {
 type Person = keyof typeof DEMO_PEOPLE;
 
 /** Made by one of them now, and sent by another an hour later. `isThere`: whether that one has ever signed in there. */
-async function send(sender: Person, worker: Person, rows: PushedOperation[], isThere = true): Promise<boolean[]> {
-  const { deviceId } = await cloud.signIn(isThere ? worker : sender);
+async function send(
+  sender: Person,
+  worker: Person,
+  rows: PushedOperation[],
+  isThere = true,
+  at?: string,
+): Promise<boolean[]> {
+  const { deviceId } = await cloud.signIn(isThere ? worker : sender, 'adum', at);
   const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: DEMO_PEOPLE[worker].id };
   await cloud.advanceClock(HOUR_MS);
   const till = await cloud.signIn(sender, 'adum', deviceId);
@@ -85,7 +91,8 @@ test.each([
   await meanwhile();
   const metadata = { ...AT_DOOR.metadata, cash_paid_cents: 15_000 };
   const paid = { ...sale('order', 5, { ...AT_DOOR, payment_status: 'completed', metadata }), operation: 'update' };
-  expect(await send('akosua', 'yaw', [paid])).toEqual([true]);
+  await cashier.pull();
+  expect(await send('akosua', 'yaw', [paid], true, cashier.deviceId)).toEqual([true]);
   expect(await readBy(rep, 'named_sales')).toEqual([expect.stringMatching(/: payment of ₵150.00 from Akua Donkor$/)]);
 });
 
