@@ -219,6 +219,7 @@ export const saved_answers = table({
   row_id: text.orNull, // the same record by its own id alone
   sent_by: text.orNull, // whose session has sent it
   device_key: text.orNull, // from where; null of an earlier version
+  is_proven: flag.default(0), // with a proof for this record alone
   retry_count: integer.default(0),
   /** When its device had last changed what it sent, by the cloud's clock. */
   worded_ms: integer.orNull,

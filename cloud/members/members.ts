@@ -46,26 +46,20 @@ type Sent = 'inventory' | 'transactions';
 /** Devices choose the ids of records, so those of two kinds may have the same. */
 const isOfKindSql = (kind: Sent): string => `instr(record_id, ':${kind}:') = instr(record_id, ':')`;
 
-const uploadedBySql = (kind: Sent, rowId: string): string =>
-  `(SELECT sent.sent_by FROM saved_answers sent WHERE sent.row_id = ${rowId} AND ${isOfKindSql(kind)} ORDER BY sent.rowid LIMIT 1)`;
+/** Whose word a record is: that of whoever's session has brought it, unless its till could prove this one to be its author's. */
+export const sentBySql = (kind: Sent, rowId: string): string =>
+  `(SELECT iif(sent.is_proven, substr(sent.record_id, 1, instr(sent.record_id, ':') - 1), sent.sent_by)
+    FROM saved_answers sent WHERE sent.row_id = ${rowId} AND ${isOfKindSql(kind)} ORDER BY sent.rowid LIMIT 1)`;
 
-/** What the cloud corrects of a count, at the same time, is as much its sender's word. */
-const countSentBySql = (row: string): string =>
-  `(SELECT sent.sent_by FROM inventory_adjustments line JOIN saved_answers sent ON sent.row_id = line.id AND ${isOfKindSql('inventory')}
-    WHERE line.product_id = ${row}.product_id AND line.store_id = ${row}.store_id AND line.location_id IS ${row}.location_id
-      AND line.created_at = ${row}.created_at AND line.reference_type = 'count' AND ${row}.reference_type = 'count'
-      AND line.reference_id = ${row}.reference_id ORDER BY sent.rowid LIMIT 1)`;
-
-/** Whose session has brought a record. What others have changed of it later is theirs alone. */
-export const sentBySql = (kind: Sent, row: string): string =>
-  kind === 'inventory'
-    ? `coalesce(${uploadedBySql(kind, `${row}.id`)}, ${countSentBySql(row)})`
-    : uploadedBySql(kind, `${row}.id`);
+/** Over a row `m` of a count. What the cloud has corrected of it, at the same time, is as much its first sender's word. */
+export const countSentBySql = `coalesce(${sentBySql('inventory', 'm.id')}, (SELECT ${sentBySql('inventory', 'line.id')}
+  FROM inventory_adjustments line WHERE line.product_id = m.product_id AND line.store_id = m.store_id AND line.location_id IS m.location_id
+    AND line.created_at = m.created_at AND line.reference_type = 'count' AND line.reference_id = m.reference_id ORDER BY line.rowid LIMIT 1))`;
 
 /** `senderText` in SQL, behind whoever the row says it was `by`. */
-export const senderSql = (kind: Sent, row: string, by: string): string =>
+export const senderSql = (kind: Sent, rowId: string, by: string): string =>
   `coalesce((SELECT iif(sender.id <> ${by}, ', says ' || ${personNameSql('sender')}, '')
-     FROM users sender WHERE sender.id = ${sentBySql(kind, row)}), '')`;
+     FROM users sender WHERE sender.id = ${sentBySql(kind, rowId)}), '')`;
 
 /** Call where a record goes on under another id: it is still its sender's. */
 export const keepSenders = ({ db }: Cloud, kind: Sent, before: string, after: string): void =>

@@ -26,7 +26,7 @@ const OF_SALE = 'sale:';
 
 const UNKNOWN_DEBTORS = `SELECT '${OF_SALE}' || debt.id AS id, 'unknown_customer' AS kind, debt.id AS sale_id, NULL AS payment_ref,
     sale.total_cents AS amount_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, debt.created_at,
-    NULL AS customer_name, ${rungUpBySql('sale')} AS cashier_id, ${senderSql('transactions', 'sale', rungUpBySql('sale'))} AS sender
+    NULL AS customer_name, ${rungUpBySql('sale')} AS cashier_id, ${senderSql('transactions', 'sale.id', rungUpBySql('sale'))} AS sender
   FROM unknown_debtors debt JOIN sales sale ON sale.id = debt.id
     LEFT JOIN issue_resolutions closed ON closed.id = '${OF_SALE}' || debt.id
   WHERE debt.store_id = ? AND state = ? ORDER BY debt.created_at DESC LIMIT 100`;

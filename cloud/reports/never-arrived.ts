@@ -6,7 +6,7 @@ import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { sentBySql } from '../members/members.ts';
+import { countSentBySql } from '../members/members.ts';
 import { TOLERANCE } from '../sales/lines.ts';
 import { beginOf, elsewhereAtCounts, type Leg, lookedAt, type Missing } from './elsewhere.ts';
 
@@ -66,7 +66,7 @@ const MOVED = `SELECT DISTINCT m.product_id FROM inventory_adjustments m JOIN js
   WHERE m.created_at > @since AND m.quantity_change < 0 AND (${IS_SENT} OR ${IS_SET_ASIDE})`;
 
 const ROWS = `SELECT m.id, m.product_id, m.store_id, m.quantity_change, m.quantity_after, m.reference_type, m.reference_id, m.adjusted_by, m.created_at,
-    iif(m.reference_type = 'count', ${sentBySql('inventory', 'm')}, NULL) AS sent_by,
+    iif(m.reference_type = 'count', ${countSentBySql}, NULL) AS sent_by,
     m.rowid AS heard, untyped.since AS open_since, ${IS_SET_ASIDE} AS is_set_aside, ${isFor('m', 'Isolated from floor')} AS is_isolated,
     coalesce(m.location_id, (SELECT id FROM inventory_locations WHERE store_id = m.store_id AND location_type = 'floor'), m.id) AS place
   FROM inventory_adjustments m LEFT JOIN untyped_counts untyped ON untyped.movement_id = m.id`;

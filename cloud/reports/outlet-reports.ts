@@ -95,7 +95,7 @@ export const outletReportRoutes = described(outletReportCalls, {
            coalesce(low.paid_cents, l.unit_price_cents) AS unit_price_cents, l.unit_cost_cents,
            coalesce(low.paid_cents * l.quantity, l.subtotal_cents) AS paid_cents,
            iif(low.id IS NULL, ${personNameSql('approver')}, NULL) AS approver_name,
-           coalesce(low.is_old, l.price_source IS NOT 'agreed') AS is_old_price, ${personNameSql('cashier')} || ${senderSql('transactions', 's', 'cashier.id')} AS cashier_name
+           coalesce(low.is_old, l.price_source IS NOT 'agreed') AS is_old_price, ${personNameSql('cashier')} || ${senderSql('transactions', 's.id', 'cashier.id')} AS cashier_name
          FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
          LEFT JOIN unapproved_prices low ON low.id = l.id AND NOT low.is_of_its_day
          LEFT JOIN products p ON p.id = l.product_id

@@ -169,7 +169,7 @@ const movementsOf = (
       `SELECT min(m.id) AS movement_id, min(${time}) AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
          coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location,
-         (SELECT ${personNameSql('u')} FROM users u WHERE u.id = m.adjusted_by) || ${senderSql('inventory', 'm', 'm.adjusted_by')} AS staff_name,
+         (SELECT ${personNameSql('u')} FROM users u WHERE u.id = m.adjusted_by) || ${senderSql('inventory', 'm.id', 'm.adjusted_by')} AS staff_name,
          m.reason, sum(${change}) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(${change}) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM ${missing ? MISSED : 'inventory_adjustments m'} LEFT JOIN products p ON p.id = m.product_id

@@ -63,7 +63,7 @@ function noteLatePut(cloud: Cloud, { id, store_id }: JsonRecord, user_id = cloud
 const COUNTED_SINCE = `SELECT quantity_change AS found, quantity_after AS counted, created_at
   FROM inventory_adjustments m WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place
     AND reference_type = 'count' AND created_at >= @since
-    AND @by NOT IN (coalesce(adjusted_by, ''), coalesce(${sentBySql('inventory', 'm')}, ''))
+    AND @by NOT IN (coalesce(adjusted_by, ''), coalesce(${sentBySql('inventory', 'm.id')}, ''))
   ORDER BY created_at DESC, rowid DESC`;
 
 const ADDED_UP_FOR_MS = 30 * DAY_MS;

@@ -1,9 +1,11 @@
 // What a count has missed stays lost, or whoever counted reads who has explained it.
 
 import { describe, expect, test } from 'vitest';
+import { sha256Hex } from '#lib/ids.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { narrowed, queuedWords } from '#lib/trade/people/queued-proof.ts';
+import { asRecord, asRecords, type JsonRecord } from '#lib/values.ts';
 import {
   ago,
   areTaken,
@@ -477,15 +479,38 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
   expect(read).toMatch(/Esi Quaye.*\d × Perfumed/s);
 });
 
-test('nobody is asked for goods that they enter late, if the manager has counted them, though it was their session that sent his count', async () => {
-  const { deviceId } = await signInKeeper();
+type Movement = ReturnType<typeof movement>;
+
+test.each<[string, (count: Movement) => Promise<[TestTill, Movement]>, RegExp[]]>([
+  [
+    'he has left his count on a till from which they send it',
+    async (count) => {
+      const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+      const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
+      const at = ago(0);
+      const row = { ...count, queued_at: at, client_timestamp: at, clock_ahead_ms: 0 };
+      const words = queuedWords(asRecord(asRecords(his.pushBody([row]).operations)[0]));
+      const proof = { outbox_author_token: narrowed(outbox_author_token, words, sha256Hex) };
+      return [await cloud.signIn('esi', 'adum', cashier.deviceId), { ...row, ...proof }];
+    },
+    [],
+  ],
+  [
+    'only they say so',
+    async (count) => [
+      await cloud.signIn('esi', 'adum', cashier.deviceId),
+      { ...count, queued_by_user_id: manager.userId },
+    ],
+    [/Esi Quaye.*: 50 ×/s],
+  ],
+])('who enters 50 bags late that the manager has counted is asked for them, or not: %s', async (_, leave, told) => {
+  await signInKeeper();
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
   const there = (await stock()) + 50;
-  await cloud.signIn('kwabena', 'adum', deviceId);
-  const keeper = await cloud.signIn('esi', 'adum', deviceId);
   await pass(2);
   const metadata = { counted_quantity: there, counted_at: ago(0) };
-  const his = { reference_type: 'count', adjusted_by: manager.userId, metadata };
-  await keeper.push({ ...movement(50, his), queued_by_user_id: manager.userId });
+  const [keeper, count] = await leave(movement(50, { reference_type: 'count', metadata }));
+  expect(await areTaken(keeper, count)).toEqual([true]);
   await pass(1);
   await keeper.push(movement(50, { adjustment_type: 'restock', timestamp: ago(2) }));
   expect(await stock()).toBe(there);
@@ -493,7 +518,7 @@ test('nobody is asked for goods that they enter late, if the manager has counted
     await pass(24);
     await manager.push();
   }
-  expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
+  expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
 const callOff = () => rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });

@@ -8,7 +8,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName, leadersOf, sentBySql } from '../members/members.ts';
+import { countSentBySql, displayName, leadersOf } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
@@ -33,7 +33,7 @@ const unforeseenMs = (): number => Math.random() * 7 * DAY_MS;
 const COUNTED = `SELECT 1 FROM inventory_adjustments m LEFT JOIN untyped_counts untyped ON untyped.movement_id = m.id
   WHERE m.product_id = @product AND m.store_id = @store AND m.location_id = @van AND m.created_at >= @since AND m.reference_type = 'count'
     AND m.adjusted_by IN (SELECT value FROM json_each(@leaders))
-    AND coalesce(${sentBySql('inventory', 'm')}, m.adjusted_by) IN (SELECT value FROM json_each(@leaders))
+    AND coalesce(${countSentBySql}, m.adjusted_by) IN (SELECT value FROM json_each(@leaders))
     AND NOT EXISTS (SELECT 1 FROM inventory_adjustments came
       WHERE came.product_id = m.product_id AND came.store_id = m.store_id AND came.location_id = m.location_id
         AND came.quantity_change > 0 AND came.created_at > untyped.since AND came.created_at <= m.created_at) LIMIT 1`;

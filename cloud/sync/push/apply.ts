@@ -16,7 +16,7 @@ import { noteLatePacker } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { mayLackRecords } from '../feed.ts';
 import * as allocations from './allocations.ts';
-import { actorFor, authorProof, provenAuthorId } from './authors.ts';
+import { actorFor, authorProof, isProvenAlone, provenAuthorId } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import { isDecision } from './everyday-work.ts';
@@ -332,7 +332,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const { authored, needed } = prepared;
   requireRecord(authored);
   noteClockError(cloud, operation);
-  const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
+  const asJudged = { ...operation, authorToken: authored.authorToken };
+  const author_proof = authorProof(cloud, caller, asJudged);
   // Its device has only reworded what it sends again, unless somebody else says it for the author.
   const isUsed = cloud.db.get('saved_answers', answerId(operation)) !== undefined;
   const tried = isUsed ? savedTry(cloud, caller, operation) : undefined;
@@ -356,6 +357,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     row_id: firstText(authored.found.get('movedId'), recordIdIn(operation)),
     sent_by: caller.userId,
     device_key: cloud.deviceKey,
+    is_proven: isProvenAlone(cloud, caller, asJudged),
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),
     clock_ahead_ms: Math.round(operation.clockAheadMs),

@@ -59,6 +59,10 @@ function claimsOf(cloud: Cloud, caller: Actor, operation: Operation, madeMs: num
   return !claims || isOfAnother || hasExpired(claims, madeMs) ? null : claims;
 }
 
+/** As its author has left it on a till: a whole token can be copied, and sent with anything. */
+export const isProvenAlone = (cloud: Cloud, caller: Actor, operation: Operation): boolean =>
+  isNarrowed(String(operation.authorToken)) && claimsOf(cloud, caller, operation, 0) !== null;
+
 export const provenAuthorId = (cloud: Cloud, caller: Actor, operation: Operation): string | null =>
   firstText(claimsOf(cloud, caller, operation, 0)?.sub);
 
