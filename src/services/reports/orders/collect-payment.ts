@@ -75,11 +75,12 @@ async function switchToCash(ticket: OrderTicket, payment: TicketPayment): Promis
   if (sums && sums.askedCents !== owedCents) throw new OwesAnotherSum(owedCents, false);
   if (!sums && amountCents < owedCents)
     throw new UserError('Enter the full outstanding amount to confirm this payment.');
-  const { success, message } = await settleSaleWithCash(ticket.id, ticket.storeId, notes, paymentRef, cartSessionId);
+  const { id, storeId } = ticket;
+  const { success, message, visitId } = await settleSaleWithCash(id, storeId, notes, paymentRef, cartSessionId);
   if (!success) throw new UserError(message || 'Could not record cash on this sale.');
   // The cloud has the cash. Told of a failure, the cashier would ask for it again.
   await attempt('[OrderReportScreen] Cash settlement not mirrored', () =>
-    applyServerCashSettlementLocally(ticket.id, notes),
+    applyServerCashSettlementLocally(id, { notes, visitId }),
   );
   requestSync();
   return { message: 'Paid in cash — payment method changed to Cash', creditTransaction: null };

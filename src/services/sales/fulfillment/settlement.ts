@@ -66,11 +66,21 @@ export function saleNeedsCashMethodSwitch(method: string | null | undefined): bo
   return word !== '' && !IN_CASH.includes(word) && !PAID_LATER.includes(word);
 }
 
-async function writePaid(db: LocalDb, saleId: string, changes: { notes?: string | null; payment_method?: string }) {
+interface Paid {
+  notes?: string | null;
+  payment_method?: string;
+  /** Where its money came in. An order that was booked on a visit stays there. */
+  visitId?: string | null;
+}
+
+async function writePaid(db: LocalDb, saleId: string, changes: Paid) {
   const { payment_method } = changes;
   const at = nowIso();
-  const notes = notesWith((await getRow('transactions', saleId, db))?.notes, changes.notes);
-  await updateRow('transactions', saleId, { payment_status: 'completed', payment_method, notes, updated_at: at }, db);
+  const known = await getRow('transactions', saleId, db);
+  const notes = notesWith(known?.notes, changes.notes);
+  const visit_id = known?.visit_id ?? changes.visitId;
+  const paidSale = { payment_status: 'completed', payment_method, notes, visit_id, updated_at: at };
+  await updateRow('transactions', saleId, paidSale, db);
   const sale = await getRow('sales', saleId, db);
   if (!sale) return;
   const paid = {
@@ -106,16 +116,16 @@ export function markSalePaymentReceivedLocally(
 }
 
 /** After the cloud has settled the sale in cash: there is nothing to upload. */
-export const applyServerCashSettlementLocally = (saleId: string, notes?: string | null): Promise<void> =>
-  withDbTransaction((db) => writePaid(db, saleId, { notes, payment_method: 'cash' }), SETTLED);
+export const applyServerCashSettlementLocally = (saleId: string, paid: Omit<Paid, 'payment_method'>): Promise<void> =>
+  withDbTransaction((db) => writePaid(db, saleId, { ...paid, payment_method: 'cash' }), SETTLED);
 
 export async function confirmMarketplaceCodPayment(saleId: string, storeId: string, askedCents?: number) {
   await assertCanMutateOffline();
   const owedCents = (await readOpenOrder(saleId)).pickableCents;
   if (askedCents !== undefined && owedCents !== askedCents) throw new OwesAnotherSum(owedCents, false);
-  const result = await settleSaleWithCash(saleId, storeId);
-  if (!result.success) throw new UserError(result.message ?? 'Could not confirm the payment.');
-  await applyServerCashSettlementLocally(saleId);
+  const { success, message, visitId } = await settleSaleWithCash(saleId, storeId);
+  if (!success) throw new UserError(message ?? 'Could not confirm the payment.');
+  await applyServerCashSettlementLocally(saleId, { visitId });
 }
 
 /** Every device derives the same ids, so that one collection recorded twice is one ledger row. */

@@ -135,13 +135,14 @@ export async function initiateDirectReceive(request: DirectReceiveRequest): Prom
   }
 }
 
+/** Answers besides on which of their visits whoever has the cash was paid. */
 export async function settleSaleWithCash(
   saleId: string,
   storeId: string,
   notes?: string,
   paymentRef?: string,
   cartSessionId?: string,
-): Promise<{ success: boolean; message?: string }> {
+): Promise<{ success: boolean; message?: string; visitId?: string | null }> {
   if (!(await hasInternetConnection()))
     return { success: false, message: 'Connect to the internet to record cash on this sale.' };
   const customerId = (await withLocalDb((db) => getRow('sales', saleId, db)))?.customer_id;
@@ -154,7 +155,8 @@ export async function settleSaleWithCash(
     cart_session_id: cartSessionId || undefined,
   };
   try {
-    return verdictOf(await checked(Verdict, apiClient.post(apiPath`/payments/sales/${saleId}/settle-cash`, body)));
+    const reply = await checked(Verdict, apiClient.post(apiPath`/payments/sales/${saleId}/settle-cash`, body));
+    return { ...verdictOf(reply), visitId };
   } catch (error) {
     return { success: false, message: refusalText(error, 'Could not record cash on this sale') };
   }
