@@ -102,7 +102,7 @@ const unitOf = (units: JsonRecord[], line: JsonRecord) =>
       unit.product_id === line.product_id && unit.selected_uom_id === (line.selected_uom_id ?? unit.selected_uom_id),
   );
 
-const bookedLinesOf = (cloud: Cloud, sale: Sale, units: JsonRecord[]): JsonRecord[] =>
+const bookedLinesOf = (cloud: Cloud, sale: Sale, units: JsonRecord[]) =>
   linesOf(cloud, sale.id).map((line) => ({
     ...pick(unitOf(units, line) ?? {}, ['min_sell_quantity', 'max_sell_quantity', 'is_fractional', 'tax_exempt']),
     ...line,
@@ -246,9 +246,9 @@ export const bookingRoutes = described(bookingCalls, {
     );
     if (lines.length === 0) throw refuse('BOOKING_EMPTY', 'Keep at least one item, or cancel the order.');
 
-    const linesCents = sumBy(booked, (line) => Number(line.subtotal_cents));
+    const linesCents = sumBy(booked, (line) => line.subtotal_cents);
     const nextCents = sumBy(lines, (line) => line.subtotal_cents);
-    const besidesCents = besidesLinesCents({ totalCents: sale.total_cents, linesCents }, nextCents);
+    const besidesCents = besidesLinesCents(sale.total_cents, booked, lines);
     const total_cents = Math.max(0, nextCents + besidesCents);
     const { amounts: totals, tax_breakdown } = amountsOfLines(lines, total_cents);
 
@@ -267,7 +267,9 @@ export const bookingRoutes = described(bookingCalls, {
     // What was booked keeps its price, also in another quantity.
     const quantities = new Map(booked.map((line) => [String(line.id), Number(line.quantity)]));
     noteLowPrices(cloud, actor.store, changed, { booked: { atMs: Date.parse(sale.created_at), quantities } });
-    const discount_cents = changedDiscount(cloud, actor, sale, changed, linesCents > 0 ? nextCents / linesCents : 0);
+    const offCents = linesCents - sale.total_cents;
+    const share = offCents > 0 ? (0 - besidesCents) / offCents : nextCents / (linesCents || Infinity);
+    const discount_cents = changedDiscount(cloud, actor, sale, changed, share);
     const source = withBookingChange(sale.source, {
       at,
       cents: total_cents - sale.total_cents,

@@ -76,7 +76,7 @@ export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
 export const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
 
 /** Of what its lines come to, so much was paid for a sale: a coupon takes its share off each. */
-export function paidShareOf(lines: { subtotal_cents: number }[], total_cents: number | undefined): number {
+function paidShareOf(lines: { subtotal_cents: number }[], total_cents: number | undefined): number {
   const listed = sumBy(lines, (line) => line.subtotal_cents);
   return listed > 0 && total_cents !== undefined ? clamp(total_cents / listed, 0, 1) : 1;
 }

@@ -548,6 +548,7 @@ test("a partner's customer gets the book and the coupon of that partner, for as 
   const member = await ask('POST', `/partners/${school.id}/members`, { customer_id });
   const coupons = `/partners/${school.id}/benefits/coupons`;
   await ask('POST', coupons, { code: 'TERM10', percent_off: 10 });
+  await ask('POST', coupons, { code: 'TERM5', percent_off: 5 });
   await ask('POST', coupons, { code: 'PAST90', percent_off: 90, valid_to: '2020-01-31' });
 
   const named = async (id: string, cents: number, more: object) => {
@@ -563,13 +564,17 @@ test("a partner's customer gets the book and the coupon of that partner, for as 
   expect(await named('with their coupon', 2880, { metadata: { coupon_code: 'term10' } })).toBe(false);
   expect(await named('with both', 2700, { ...by(own), metadata: { coupon_code: 'TERM10' } })).toBe(true);
   expect(await named('with one that has ended', 320, { metadata: { coupon_code: 'PAST90' } })).toBe(true);
-  const basket = { total_cents: 3000 + 1710, customer_id, ...by(own), metadata: { coupon_code: 'TERM10' } };
-  const { payload, ...row } = sale('basket', 1, basket);
+  const metadata = { ...LATER.metadata, coupon_code: 'TERM5' };
+  const { payload, ...row } = sale('basket', 1, { total_cents: 3000 + 1805, customer_id, ...by(own), metadata });
   const rice = { unit_price_cents: 3000, subtotal_cents: 3000, public_unit_price_cents: 3200 };
   const flour = { product_id: demoProductId('NP-109'), quantity: 1, unit_price_cents: 1900, subtotal_cents: 1900 };
   const items = [...payload.items.map((line) => ({ ...line, ...rice })), { id: 'flour', ...flour }];
   await cashier.push({ ...row, payload: { ...payload, items } });
   for (const id of ['basket-line', 'flour']) expect(await cloud.rows('unapproved_prices', { id })).toEqual([]);
+  // The coupon was for the flour alone.
+  const left = { customer_confirmed: true, items: [{ id: 'basket-line', quantity: 1 }] };
+  await manager.succeed('PATCH', '/orders/basket/booking', left);
+  expect(await cloud.row('sales', 'basket')).toMatchObject({ total_cents: 3000, discount_cents: 0 });
 
   await pass(25);
   await ask('PATCH', `/partners/${school.id}`, { price_book_id: others });

@@ -5,11 +5,11 @@ import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
-import { belowPublicCents } from '#lib/trade/money/product-prices.ts';
+import { couponByLine } from '#lib/trade/money/product-prices.ts';
 import { bookingWasChangedSql } from '#lib/trade/orders/booking-changes.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
-import { clamp, sumBy } from '#lib/values.ts';
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { briefSinceMs } from '../core/past-prices.ts';
@@ -24,7 +24,7 @@ import { noteEarlierPrices } from '../messages/earlier-figures.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { chargesFor, type Judged } from './charged-prices.ts';
-import { linesOf, MOST_ROUNDED_CENTS, paidShareOf } from './lines.ts';
+import { linesOf, MOST_ROUNDED_CENTS } from './lines.ts';
 import { isReturn } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
@@ -99,23 +99,11 @@ export function tellApprover(cloud: Cloud, { store, by, about, news }: Gathered)
 const isPaidAsSaid = ({ unit_price_cents, quantity }: Line, paidCents: number): boolean =>
   paidCents >= (unit_price_cents - 0.5) * quantity - 1;
 
-/**
- * What each line has brought of the total. A coupon lowers it to its own price and no further: a partner's book may have made it
- * cheaper before. What is paid less than that comes off all lines alike.
- */
-function paidByLine(lines: Line[], totalCents: number, couponShare: number): (line: Line) => number {
-  const byCoupon = (line: Line) =>
-    couponShare < 1
-      ? Math.max(0, line.subtotal_cents - couponShare * (line.subtotal_cents + belowPublicCents(line)))
-      : 0;
-  const listed = sumBy(lines, (line) => line.subtotal_cents);
-  const used = clamp((listed - totalCents) / (sumBy(lines, byCoupon) || 1), 0, 1);
-  const lowered = (line: Line) => line.subtotal_cents - used * byCoupon(line);
-  const paidShare = paidShareOf(
-    lines.map((line) => ({ subtotal_cents: lowered(line) })),
-    totalCents,
-  );
-  return (line) => lowered(line) * paidShare;
+/** What each of them has brought of the total. */
+function paidByLine(lines: Line[], totalCents: number): (line: Line) => number {
+  const offCents = sumBy(lines, (line) => line.subtotal_cents) - totalCents;
+  const offOf = couponByLine(lines, Math.max(0, offCents));
+  return (line) => line.subtotal_cents - offOf(line);
 }
 
 /**
@@ -126,7 +114,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   const { againSince } = judged;
   const lines = linesOf(cloud, sale.id);
   const { couponShare, lowPriceOf } = chargesFor(cloud, store, sale, judged);
-  const paidFor = paidByLine(lines, sale.total_cents, couponShare);
+  const paidFor = paidByLine(lines, sale.total_cents);
   for (const line of lines) {
     if (againSince && line.updated_at && line.updated_at < againSince) continue;
     const paid = paidFor(line);
@@ -157,8 +145,8 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
 }
 
 function couponCents(cloud: Cloud, store: Row<'stores'>, sale: Transaction, lines: Line[]): number {
-  const { couponShare, couponCentsOf } = chargesFor(cloud, store, sale, {});
-  const paidFor = paidByLine(lines, sale.total_cents, couponShare);
+  const { couponCentsOf } = chargesFor(cloud, store, sale, {});
+  const paidFor = paidByLine(lines, sale.total_cents);
   const offOf = (line: Line) => couponCentsOf(line, paidFor(line), isApproved(cloud, sale.store_id, line));
   return Math.round(sumBy(lines, offOf));
 }

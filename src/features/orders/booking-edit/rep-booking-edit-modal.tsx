@@ -6,7 +6,6 @@ import { formatCurrency } from '#lib/money.ts';
 import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { besidesLinesCents } from '#lib/trade/orders/booking-changes.ts';
 import { UserError } from '#lib/user-error.ts';
-import { sumBy } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { withinCreditLimit } from '#services/customers/collecting/credit-limit.ts';
@@ -75,8 +74,10 @@ export function RepBookingEditModal({
   const { items = [], readOnly = true, taxConfig = null, money = null, totals: booked } = booking.data ?? {};
   const lines = edit.value ?? [];
   const previousTotalCents = booked?.total_cents ?? 0;
-  const linesCents = sumBy(items, (item) => item.subtotal_cents);
-  const nextCents = sumBy(lines, (line) => Math.round((line.quantity ?? 0) * line.unit_price_cents));
+  const next = lines.map((line) => {
+    const quantity = line.quantity ?? 0;
+    return { ...line, quantity, subtotal_cents: Math.round(quantity * line.unit_price_cents) };
+  });
   const totals = computeRepBookingEditTotals({
     lines: lines.map((line) => ({
       quantity: line.quantity ?? 0,
@@ -84,7 +85,7 @@ export function RepBookingEditModal({
       taxExempt: line.tax_exempt,
     })),
     taxConfig,
-    fixedCents: besidesLinesCents({ totalCents: previousTotalCents, linesCents }, nextCents),
+    fixedCents: besidesLinesCents(previousTotalCents, items, next),
   });
   const move = bookingEditMoneyPreview({
     money,

@@ -131,7 +131,7 @@ export function resolvePosUnitPriceCents(product: PricedHere, sellOption?: SoldU
 export const exactUnitCents = (unitPriceCents: number, quantity: number, lineCents: number): number =>
   quantity > 0 && Math.round(quantity * unitPriceCents) !== lineCents ? lineCents / quantity : unitPriceCents;
 
-interface SoldLine {
+export interface SoldLine {
   quantity: number;
   subtotal_cents: number;
   public_unit_price_cents?: Cents;
@@ -140,6 +140,22 @@ interface SoldLine {
 /** How much less than at the public price a sold line came to. */
 export const belowPublicCents = (line: SoldLine): number =>
   Math.max(0, Math.round(line.quantity * (line.public_unit_price_cents ?? 0)) - line.subtotal_cents);
+
+/**
+ * What a coupon has taken off each line, of `offCents` in all. It lowers them to one share of their public price, and none that a
+ * partner's book had made cheaper before: of rice at 25.60 for 32.00 and flour at 19.00, a tenth is that of the flour alone.
+ */
+export function couponByLine(lines: readonly SoldLine[], offCents: number): (line: SoldLine) => number {
+  const usualCents = (line: SoldLine) => line.subtotal_cents + belowPublicCents(line);
+  const shareOf = (line: SoldLine) => line.subtotal_cents / (usualCents(line) || 1);
+  let [listed, usual, share] = [0, 0, 0];
+  for (const line of lines.toSorted((a, b) => shareOf(b) - shareOf(a))) {
+    listed += line.subtotal_cents;
+    usual += usualCents(line);
+    if (usual > 0) share = Math.max(share, (listed - offCents) / usual);
+  }
+  return (line) => Math.max(0, line.subtotal_cents - share * usualCents(line));
+}
 
 // e.g. line = 'line'
 

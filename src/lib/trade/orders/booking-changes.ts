@@ -1,6 +1,7 @@
 // A booking may be changed until somebody starts on it. Its rep's figures of the day on which it was booked stay, so the
 // sale keeps by how much its total has changed since, and when.
-import { asRecord, asRecords } from '../../values.ts';
+import { asRecord, asRecords, sumBy } from '../../values.ts';
+import { couponByLine, type SoldLine } from '../money/product-prices.ts';
 import { knownStage } from './fulfillment-stage.ts';
 
 interface Booking {
@@ -21,12 +22,12 @@ export function whyNotChanged({ stage, isCalledOff, isPicked, isPaidBack, hasAcc
 }
 
 /**
- * What the total has besides its lines, once these come to `nextCents`. A coupon takes its share of what is ordered in the
- * end: of an order that is cut from 100 bags to 10, the discount for 100 would leave nothing to pay.
+ * What the total has besides its lines, once these are `next`. A coupon takes its share of what is ordered in the end: of an
+ * order that is cut from 100 bags to 10, the discount for 100 would leave nothing to pay.
  */
-export function besidesLinesCents(booked: { totalCents: number; linesCents: number }, nextCents: number): number {
-  const besides = booked.totalCents - booked.linesCents;
-  return besides < 0 && booked.linesCents > 0 ? Math.round((besides * nextCents) / booked.linesCents) : besides;
+export function besidesLinesCents(totalCents: number, booked: readonly SoldLine[], next: readonly SoldLine[]): number {
+  const besides = totalCents - sumBy(booked, (line) => line.subtotal_cents);
+  return besides < 0 ? 0 - Math.round(sumBy(next, couponByLine(booked, 0 - besides))) : besides;
 }
 
 interface BookingChange {

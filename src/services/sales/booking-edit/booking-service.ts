@@ -28,6 +28,7 @@ const Product = v.object({
   product_id: textOrNull,
   product_name: textOrNull,
   unit_price_cents: numeric,
+  public_unit_price_cents: v.nullish(numeric, 0),
   conversion_factor: v.nullish(numeric, 1),
   min_sell_quantity: numericOrNull,
   max_sell_quantity: numericOrNull,
