@@ -496,6 +496,41 @@ test('store credit that has paid for one order at the door pays for no earlier o
 });
 
 test.each([
+  ['a newer', false],
+  ['an older', true],
+])('store credit pays for the order at the door that leaves first, and not for %s one besides', async (_, isOlder) => {
+  await cashier.push(ledgerRow('payment', -16_000));
+  await pass(2);
+  await manager.push(...booked('other', { created_at: ago(isOlder ? 2 : 0) }));
+  await rep.push(...booked('order', { created_at: ago(1) }), ofSale('order', -5));
+  expect(await areTaken(rep, delivered('order'))).toEqual([true]);
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([]);
+  const isTaken = await areTaken(rep, delivered('other'));
+  await pass(1);
+  await cashier.push();
+  const told = isOlder ? [expect.stringMatching(/₵160.00 of order #OTHER$/)] : [];
+  expect([isTaken, await readBy(manager, 'unpaid_goods')]).toEqual([[isOlder], told]);
+});
+
+test('who is paid at the door for an order that a cheque was to pay has not let it go for less', async () => {
+  await cashier.push(ledgerRow('payment', -2000), ...booked('order'));
+  const cheque = ledgerRow('cheque', -16_000, { id: 'cheque', cheque_details: { status: 'pending' } });
+  await cashier.push(cheque, allocation('cheque', 'order', 16_000));
+  await pass(1);
+  const id = codCollectCreditIdForSale('order');
+  const share = allocation(id, 'order', 14_000);
+  const cash = ledgerRow('payment', -14_000, { id, transaction_id: 'order', tender: 'cash' });
+  expect(await areTaken(rep, cash, share, ofSale('order', -5), delivered('order'))).toEqual([true, false, true, true]);
+  // Its till takes back a share that was refused.
+  await rep.push(allocation(id, 'order', 14_000, { id: share.payload.id, status: 'reversed' }));
+  await pass(1);
+  await cashier.push();
+  expect([await owed(), await readBy(manager, 'unpaid_goods')]).toEqual([0, []]);
+});
+
+test.each([
   ['', {}, [expect.stringMatching(/₵159.99 of order #ORDER, whose cheque has yet to clear$/)]],
   [', which the manager has let go,', letGoBy(DEMO_PEOPLE.kwabena.id), []],
 ])('an order at the door%s that is handed over for a cheque is read about, or not', async (_, details, told) => {

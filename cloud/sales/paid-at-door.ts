@@ -4,11 +4,12 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
-import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
+import { clearingOf, creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
-import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
+import { centsWithStatus, type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, firstText, sumBy } from '#lib/values.ts';
+import { asRecord, clamp, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { save } from '../core/rows.ts';
@@ -29,15 +30,25 @@ const CHARGED_BEFORE = `SELECT min(rowid) < (SELECT max(rowid) FROM credit_trans
     WHERE transaction_id = ?2 AND type = 'debit' AND deleted_at IS NULL AND cause IS NOT 'order_changed')
   FROM credit_transactions WHERE transaction_id = ?1 AND type = 'debit'`;
 
+const creditAtDoor = (cloud: Cloud, { id }: OpenOrder): number =>
+  cloud.db.get('sale_tenders', id)?.credit_at_door_cents ?? 0;
+
 /**
  * How much of it other money of its customer pays. That is the oldest order's, by its date. But what had paid for others before this one came
- * onto the account is no credit.
+ * onto the account is no credit, nor is what one has left with since. Those that have yet to leave are asked about at their own door.
  */
-function creditFor(cloud: Cloud, { customer_id }: Sale, { id, coveredCents }: OpenOrder): number {
-  if (coveredCents <= 0 || !customer_id) return 0;
-  const owed = openOrdersOfCustomer(cloud, customer_id).filter((other) => other.id !== id && openCents(other) > 0);
-  const taken = owed.filter((other) => cloud.db.number(CHARGED_BEFORE, other.id, id));
-  return Math.max(0, coveredCents - sumBy(taken, openCents));
+export function creditFor(cloud: Cloud, { customer_id }: Sale, order: OpenOrder): number {
+  const others = customer_id ? openOrdersOfCustomer(cloud, customer_id).filter(({ id }) => id !== order.id) : [];
+  const isToLeave = ({ id }: OpenOrder) => {
+    const sale = cloud.db.get('sales', id);
+    return sale?.payment_method === 'cod' && !DELIVERED.includes(sale.fulfillment_status);
+  };
+  const takenBy = (other: OpenOrder): number => {
+    if (isToLeave(other)) return 0 - other.coveredCents;
+    const wasBefore = openCents(other) > 0 && cloud.db.number(CHARGED_BEFORE, other.id, order.id);
+    return wasBefore ? openCents(other) : Math.min(openCents(other), creditAtDoor(cloud, other));
+  };
+  return clamp(order.coveredCents - sumBy(others, takenBy), 0, openCents(order) + order.coveredCents);
 }
 
 /** Call once an order is handed over. Its payment may come right behind, and so may what says that there was none. */
@@ -49,9 +60,6 @@ export function awaitPaidAtDoor(cloud: Cloud, sale: Sale, at: string): void {
   const news = { kind: 'paid_at_door', record_id: id, store_id, user_id: cloud.workerId, at };
   gather(cloud, news, ROWS_COME_WITHIN_MS);
 }
-
-const creditAtDoor = (cloud: Cloud, { id }: OpenOrder): number =>
-  cloud.db.get('sale_tenders', id)?.credit_at_door_cents ?? 0;
 
 /** Who runs the outlet has let it go unpaid, and reads of that if somebody else says so. */
 function isLetGo(cloud: Cloud, { id, store_id }: Sale): boolean {
@@ -75,6 +83,14 @@ function bouncedFor(cloud: Cloud, saleId: string): { cents: number; at: string }
     }));
 }
 
+/** Money that was taken for it, and is no share of it or of any other: where a cheque held all of it already, its till has taken that back. */
+const paidBesideShares = (cloud: Cloud, sale_id: string): number =>
+  sumBy(entriesNaming(cloud, sale_id), (entry) => {
+    const shares = cloud.db.where('payment_allocations', { credit_transaction_id: entry.id, deleted_at: null });
+    const isBeside = shares.some((share) => share.sale_id === sale_id) && !isBeyondSale(entry);
+    return isBeside ? Math.max(0, 0 - creditRowBalanceAmount(entry) - centsWithStatus(shares, 'applied')) : 0;
+  });
+
 interface Owed {
   cents: number;
   why?: 'bounced' | 'waits';
@@ -86,8 +102,9 @@ function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): Owed {
   const order = openOrder(cloud, sale);
   const bounced = bouncedFor(cloud, sale.id);
   const later = bounced.filter(({ at }) => at > handedOverAt);
-  const cents =
-    openCents(order) + order.coveredCents - creditAtDoor(cloud, order) - sumBy(later, (cheque) => cheque.cents);
+  const coveredSince = order.coveredCents - creditAtDoor(cloud, order);
+  const own = coveredSince > 0 ? Math.min(coveredSince, paidBesideShares(cloud, sale.id)) : 0;
+  const cents = openCents(order) + coveredSince - own - sumBy(later, (cheque) => cheque.cents);
   if (later.length < bounced.length) return { cents, why: 'bounced' };
   return cents <= order.awaitingCents + ROUNDING_CENTS ? { cents, why: 'waits' } : { cents };
 }
