@@ -296,19 +296,27 @@ test('who tries again what got no answer has said nothing else, though the clock
   expect(await readBy(await cloud.signIn('abena'), 'made_up')).toEqual([]);
 });
 
-test('two people who were each paid a part of one order, one of them on a visit, say nothing different', async () => {
-  const id = codCollectCreditIdForSale('order');
-  const paid = (cents: number, more = {}) =>
-    ledgerRow('payment', -cents, { id, transaction_id: 'order', tender: 'cash', created_at: ago(0), ...more });
-  await cashier.push(
-    sale('order', 5, { ...AT_DOOR, ...AKUA }),
-    ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' }),
-  );
-  await rep.push(visit('visit'));
-  const onVisit = paid(10_000, { visit_id: 'visit' });
-  await pass(0.1);
-  const atCounter = paid(4000);
-  await rep.push(onVisit, allocation(id, 'order', 10_000));
-  await cashier.push(atCounter, allocation(id, 'order', 4000));
-  expect(await readBy(manager, 'taken_orders')).toEqual([]);
-});
+test.each<[string, number, boolean, unknown[]]>([
+  ['a part', 4000, false, []],
+  ['all', 10_000, false, []],
+  ['all, at a till on which the first works too,', 10_000, true, [expect.stringMatching(/visit of their own by Yaw/)]],
+])(
+  'who is paid %s of an order that a Sales Rep was paid for says the same, or not',
+  async (_, cents, isShared, told) => {
+    const id = codCollectCreditIdForSale('order');
+    const paid = (cents: number, more = {}) =>
+      ledgerRow('payment', -cents, { id, transaction_id: 'order', tender: 'cash', created_at: ago(0), ...more });
+    await cashier.push(
+      sale('order', 5, { ...AT_DOOR, ...AKUA }),
+      ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' }),
+    );
+    if (isShared) await cloud.signIn('yaw', 'adum', cashier.deviceId);
+    await rep.push(visit('visit'));
+    const onVisit = paid(10_000, { visit_id: 'visit' });
+    await pass(0.1);
+    const atCounter = paid(cents);
+    await rep.push(onVisit, allocation(id, 'order', 10_000));
+    await cashier.push(atCounter, allocation(id, 'order', cents));
+    expect(await readBy(manager, 'taken_orders')).toEqual(told);
+  },
+);

@@ -106,6 +106,10 @@ function visitAhead(
     : { by: visit.agent_user_id, how: 'sent as made on a visit of their own' };
 }
 
+/** Who has never signed in on a device can't know what waits there. */
+const mayHaveRead = ({ cloud, actor }: AuthoredOperation, userId: string | null): boolean =>
+  userId === null || hasSignedInOn(cloud, cloud.deviceKey, userId, actor.store.id);
+
 function hasSameGoods(authored: AuthoredOperation, saleId: string): boolean {
   const { cloud } = authored;
   const [first, sent] = [soldOf(cloud, saleId), quantitiesOf(cloud, linesIn(authored, sentRowOf(authored)))];
@@ -236,9 +240,10 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     const by = isOwn ? null : first.recorded_by;
     // Two may have been paid for one order, each in another way.
     const isTwice = !isOwn && !isSameMoment(authored, payload.created_at, first.created_at);
-    // Each may have had a part of it. What isn't saved of that is told by itself.
-    const isAnotherPart = isTwice && saidCentsOf(authored, first) !== undefined;
-    const onVisit = isAnotherPart ? undefined : visitAhead(authored, first.visit_id, payload);
+    // Each may have had a part of it, or all. What isn't saved of that is told by itself.
+    const isAnother =
+      isTwice && (saidCentsOf(authored, first) !== undefined || !mayHaveRead(authored, first.recorded_by));
+    const onVisit = isAnother ? undefined : visitAhead(authored, first.visit_id, payload);
     if (onVisit) return { ...said, ...onVisit };
     const names = isTwice ? ['customer_id'] : ['customer_id', 'type', 'tender'];
     const other = otherIn(authored, first, payload, names);
@@ -395,10 +400,9 @@ export function findSentAhead(
   return { ...sentBefore(authored, by, 'in other words'), saidCents: saidCentsOf(authored, standing) };
 }
 
-/** Who has never signed in on a device can't have read what waits there. */
-function secondIn({ cloud, actor }: AuthoredOperation, firstId: string | null): string {
-  const mayHaveRead = firstId === null || hasSignedInOn(cloud, cloud.deviceKey, firstId, actor.store.id);
-  return displayName(cloud, actor.userId) + (mayHaveRead ? '' : ' from a device on which the first has never worked');
+function secondIn(authored: AuthoredOperation, firstId: string | null): string {
+  const name = displayName(authored.cloud, authored.actor.userId);
+  return mayHaveRead(authored, firstId) ? name : `${name} from a device on which the first has never worked`;
 }
 
 export function tellOfSentAhead(
