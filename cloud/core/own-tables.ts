@@ -243,6 +243,7 @@ export const device_syncs = table({
   heard_ms: integer.default(0),
   unsent_since_ms: integer.default(0), // each time since then it has said that an upload did not get through
   unheard_since_ms: integer.default(0), // it has sent uploads since then, and not asked for news
+  sold_ms: integer.default(0), // of one person there: when a sale of their own has come last
 });
 
 /** The prices of a row until they were changed. `row_id` is its table and key. */

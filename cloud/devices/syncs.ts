@@ -39,22 +39,24 @@ const HEARD_UNTIL = `SELECT max(heard_ms) FROM device_syncs
 export const heardUntilMs = (cloud: Cloud, storeId: string, until: number): number | undefined =>
   cloud.db.number(HEARD_UNTIL, { device: idOf(cloud, storeId), until }) || undefined;
 
-function noteOwn(cloud: Cloud, storeId: string, { sentMs = 0, heardMs = 0 }): void {
+function noteOwn(cloud: Cloud, storeId: string, { sentMs = 0, heardMs = 0, hasSold = false }): void {
   const id = ownId(cloud, storeId, cloud.userId);
   const known = cloud.db.get('device_syncs', id);
   const made_after_ms = Math.max(known?.made_after_ms ?? 0, sentMs);
   const heard_ms = Math.max(known?.heard_ms ?? 0, heardMs);
-  if (cloud.deviceKey && made_after_ms + heard_ms > 0) save(cloud, 'device_syncs', { id, made_after_ms, heard_ms });
+  const sold_ms = hasSold ? cloud.now() : known?.sold_ms;
+  if (cloud.deviceKey && made_after_ms + heard_ms > 0)
+    save(cloud, 'device_syncs', { id, made_after_ms, heard_ms, sold_ms });
 }
 
-const OTHERS_HERE = `SELECT 1 FROM device_syncs WHERE id > @device || ':' AND id < @device || ';' AND id <> @own`;
+const OTHERS_HERE = `SELECT 1 FROM device_syncs WHERE id > @device || ':' AND id < @device || ';' AND id <> @own
+  AND sold_ms > @since`;
 
-/**
- * Colleagues of theirs work on it too, as on the shop's till. Whoever only agrees to a price there asks for no news, nor does who has
- * no job.
- */
-export const isShared = (cloud: Cloud, storeId: string, userId: string): boolean =>
-  cloud.db.first(OTHERS_HERE, { device: idOf(cloud, storeId), own: ownId(cloud, storeId, userId) }) !== undefined;
+/** Colleagues of theirs have lately sold there too, as at the shop's till. Whoever sets up somebody's phone, or agrees to a price there, has not. */
+export function isShared(cloud: Cloud, storeId: string, userId: string): boolean {
+  const [device, own] = [idOf(cloud, storeId), ownId(cloud, storeId, userId)];
+  return cloud.db.first(OTHERS_HERE, { device, own, since: cloud.now() - 30 * DAY_MS }) !== undefined;
+}
 
 /** A device that is in touch sends what it has and asks for news. That only one of the two gets through is believed for a day. */
 function doubtedMs(cloud: Cloud, sinceMs: number): number {
@@ -110,9 +112,9 @@ export function noteNews(cloud: Cloud, storeId: string, askedMs: number, hasUnse
     });
 }
 
-/** `newestMs`: when the newest row of an upload was made. */
-export function noteUpload(cloud: Cloud, storeId: string, newestMs: number): void {
-  noteOwn(cloud, storeId, { sentMs: newestMs });
+/** `newestMs`: when the newest row of an upload was made. `hasSold`: its sender, and no colleague whose sales had waited there. */
+export function noteUpload(cloud: Cloud, storeId: string, newestMs: number, hasSold: boolean): void {
+  noteOwn(cloud, storeId, { sentMs: newestMs, hasSold });
   const { madeAfterMs, unheardSinceMs } = lastSyncOf(cloud, storeId);
   if (!cloud.deviceKey || (newestMs <= madeAfterMs && unheardSinceMs)) return;
   const made_after_ms = Math.max(madeAfterMs, newestMs);

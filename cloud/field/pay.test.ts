@@ -1010,12 +1010,12 @@ test.each([
 
 test.each([
   ['', false],
-  [', on which a manager has agreed to a price once', true],
-])('what a Sales Rep is paid on a visit is with them, though they say so on another phone%s', async (_, isApproved) => {
+  [', which a manager has set up', true],
+])('what a Sales Rep is paid on a visit is with them, though they say so on another phone%s', async (_, isSetUp) => {
   await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
   await rep.push(visit('visit'));
   const phone = await cloud.signIn('yaw');
-  if (isApproved) await cloud.signIn('kwabena', 'adum', phone.deviceId);
+  if (isSetUp) await (await cloud.signIn('kwabena', 'adum', phone.deviceId)).pull();
   await phone.succeed('POST', '/payments/sales/order/settle-cash', {});
   expect((await cloud.row('transactions', 'order')).visit_id).toBe('visit');
 });
@@ -1025,7 +1025,7 @@ test.each([
   // They deliver it on their way, and need not begin a visit for that.
   ['on their phone is with them', async () => rep, 0],
 ])('what a Sales Rep is paid the next day for an order that they have booked %s', async (_, signIn, cents) => {
-  await cashier.pull();
+  await cashier.push(sale('sold'));
   await rep.push(ended('visit', 1), sale('order', 5, { ...AT_DOOR, visit_id: 'visit' }));
   await pass(24);
   await (await signIn()).succeed('POST', '/payments/sales/order/settle-cash', {});

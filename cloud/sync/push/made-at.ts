@@ -103,6 +103,7 @@ const inTheirWords = (operation: Operation): string | null =>
  */
 export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operation[], results: JsonRecord[]): void {
   const newestMs = new Map([[callerStoreId, 0]]);
+  const soldAt = new Set<string>();
   for (const [index, operation] of operations.entries()) {
     const storeId = namedOutletId(operation) ?? callerStoreId;
     const [id, isTaken] = [heldUpId(cloud, operation), results[index]?.success];
@@ -112,10 +113,12 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
       save(cloud, 'held_up_rows', { id, made_after_ms, said, heard_ms: newsMsOf(cloud, storeId) });
     }
     if (!isTaken) continue;
+    const isSale = operation.entityType === 'transactions';
+    if (isSale && (sentRowOf(operation).cashier_id ?? cloud.userId) === cloud.userId) soldAt.add(storeId);
     const madeMs = GO_FIRST.includes(operation.entityType) ? 0 : claimedMsOf(operation);
     newestMs.set(storeId, Math.max(newestMs.get(storeId) ?? 0, madeMs <= cloud.now() ? madeMs : 0));
   }
-  for (const [storeId, ms] of newestMs) noteUpload(cloud, storeId, ms);
+  for (const [storeId, ms] of newestMs) noteUpload(cloud, storeId, ms, soldAt.has(storeId));
 }
 
 /**

@@ -91,7 +91,7 @@ test.each([
   await meanwhile();
   const metadata = { ...AT_DOOR.metadata, cash_paid_cents: 15_000 };
   const paid = { ...sale('order', 5, { ...AT_DOOR, payment_status: 'completed', metadata }), operation: 'update' };
-  await cashier.pull();
+  await cashier.push(sale('sold'));
   expect(await send('akosua', 'yaw', [paid], true, cashier.deviceId)).toEqual([true]);
   expect(await readBy(rep, 'named_sales')).toEqual([expect.stringMatching(/: payment of ₵150.00 from Akua Donkor$/)]);
 });
