@@ -3,7 +3,7 @@
 import { describe, expect, test } from 'vitest';
 import { sha256Hex } from '#lib/ids.ts';
 import { MINUTE_MS } from '#lib/time.ts';
-import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
+import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { narrowed, queuedWords } from '#lib/trade/people/queued-proof.ts';
 import { asRecord, asRecords, type JsonRecord } from '#lib/values.ts';
 import {
@@ -32,6 +32,7 @@ import {
   RICE,
   returnOf,
   sale,
+  voided,
 } from '../testing/operations.ts';
 
 /** By the day of the count that has missed them. */
@@ -597,4 +598,20 @@ test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
   await manager.push();
   expect(await lossesOf('oil')).toEqual([]);
   expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
+test('bags that are back from a voided sale are lost by nobody, though two have counted them before the void comes', async () => {
+  const { deviceId } = await signInKeeper();
+  const there = await stock();
+  await manager.push(sale('sold', 50), ofSale('sold', -50));
+  await pass(1);
+  const back = { reference_type: 'void', adjustment_id: voidRestockId('sold', RICE), timestamp: ago(0) };
+  const undone = [sale('sold', 50, voided(ago(0), { cash: 160_000 })), ofSale('sold', 50, back)];
+  await pass(1);
+  const countedAt = ago(0);
+  await pass(1);
+  await countHers(await cloud.signIn('esi', 'adum', deviceId), there, ago(0));
+  await manager.push(...undone);
+  await typeCount(manager, 'his', there, countedAt);
+  expect([await stock(), await losses()]).toEqual([there, []]);
 });

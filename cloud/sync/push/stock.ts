@@ -310,10 +310,10 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   const isVoid = returnedId === null && saleWordOf(authored) === 'void';
   const ofThem = { product_id, quantity: change, since: leftAt };
   const foundAt = isVoid ? countedSince(cloud, placeOf(authored).location, ofThem) : undefined;
-  if (foundAt) return foundAt;
   // Where its till was a day off, that stands by the cloud's clock already.
-  const backAt = timeHere(cloud, undoneAt(authored) || at, Math.max(0, clockAheadMs));
-  return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt, leftAt);
+  const undone = timeHere(cloud, undoneAt(authored) || at, Math.max(0, clockAheadMs));
+  const backAt = noEarlierThanSent(cloud, authored, actor.store.id, at, undone, leftAt);
+  return foundAt && foundAt < backAt ? foundAt : backAt;
 }
 
 /** Another business's goods are out of reach. A sale of them was kept without the product, and has taken nothing here. */
