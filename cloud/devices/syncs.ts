@@ -49,14 +49,12 @@ function noteOwn(cloud: Cloud, storeId: string, { sentMs = 0, heardMs = 0, hasSo
     save(cloud, 'device_syncs', { id, made_after_ms, heard_ms, sold_ms });
 }
 
-const OTHERS_HERE = `SELECT 1 FROM device_syncs WHERE id > @device || ':' AND id < @device || ';' AND id <> @own
-  AND sold_ms > @since`;
+const SOLD_HERE = `SELECT substr(id, length(@device) + 2) FROM device_syncs
+  WHERE id > @device || ':' AND id < @device || ';' AND sold_ms > @since`;
 
-/** Colleagues of theirs have lately sold there too, as at the shop's till. Whoever sets up somebody's phone, or agrees to a price there, has not. */
-export function isShared(cloud: Cloud, storeId: string, userId: string): boolean {
-  const [device, own] = [idOf(cloud, storeId), ownId(cloud, storeId, userId)];
-  return cloud.db.first(OTHERS_HERE, { device, own, since: cloud.now() - 30 * DAY_MS }) !== undefined;
-}
+/** Who has lately sold on the device. Whoever sets up somebody's phone, or agrees to a price there, has not. */
+export const soldHere = (cloud: Cloud, storeId: string): string[] =>
+  cloud.db.column<string>(SOLD_HERE, { device: idOf(cloud, storeId), since: cloud.now() - 30 * DAY_MS });
 
 /** A device that is in touch sends what it has and asks for news. That only one of the two gets through is believed for a day. */
 function doubtedMs(cloud: Cloud, sinceMs: number): number {

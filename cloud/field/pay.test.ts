@@ -19,9 +19,10 @@ import {
   pass,
   readBy,
   rep,
+  signInKeeper,
   visit,
 } from '#tests/adum.ts';
-import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -1008,14 +1009,23 @@ test.each([
   expect(drawer('order').map(([, cents]) => cents)).toEqual([16_000]);
 });
 
-test.each([
-  ['', false],
-  [', which a manager has set up', true],
-])('what a Sales Rep is paid on a visit is with them, though they say so on another phone%s', async (_, isSetUp) => {
+test.each<[string, ((deviceId: string) => Promise<unknown>)?]>([
+  [''],
+  [', which a manager has set up', async (deviceId) => (await cloud.signIn('kwabena', 'adum', deviceId)).pull()],
+  [
+    ' of another Sales Rep',
+    async (deviceId) => {
+      await signInKeeper();
+      const owner = await cloud.signIn('abena');
+      await owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/role`, { role: 'agent' });
+      await (await cloud.signIn('esi', 'adum', deviceId)).push(sale('hers'));
+    },
+  ],
+])('what a Sales Rep is paid on a visit is with them, though they say so on another phone%s', async (_, before) => {
   await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
   await rep.push(visit('visit'));
   const phone = await cloud.signIn('yaw');
-  if (isSetUp) await (await cloud.signIn('kwabena', 'adum', phone.deviceId)).pull();
+  await before?.(phone.deviceId);
   await phone.succeed('POST', '/payments/sales/order/settle-cash', {});
   expect((await cloud.row('transactions', 'order')).visit_id).toBe('visit');
 });

@@ -12,7 +12,7 @@ import { missingIn, omit, pick, textList } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { type SaveOptions, save } from '../core/rows.ts';
 import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
-import { isShared } from '../devices/syncs.ts';
+import { soldHere } from '../devices/syncs.ts';
 import { type Actor, actorOf, membershipOf } from '../members/access.ts';
 import { entry } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
@@ -188,7 +188,10 @@ export function visitHeldAt(cloud: Cloud, at: string, customer: AtCustomer): Row
 /** What its Sales Rep is paid at the shop's till lies there, whatever they have booked on the visit, or their phone's clock says. */
 export function isPaidInShop(cloud: Cloud, { id, store_id, agent_user_id }: Row<'agent_visits'>): boolean {
   const phone = cloud.db.get('clock_errors', `agent_visits:${id}`)?.device_key;
-  return Boolean(phone) && phone !== cloud.deviceKey && isShared(cloud, store_id, agent_user_id);
+  if (!phone || phone === cloud.deviceKey) return false;
+  // On the road they may use each other's phones.
+  const isOfShop = (id: string) => id !== agent_user_id && membershipOf(cloud, store_id, id)?.role !== 'agent';
+  return soldHere(cloud, store_id).some(isOfShop);
 }
 
 /** Whoever takes money from that customer then has it on this visit, unless they are in the shop. */
