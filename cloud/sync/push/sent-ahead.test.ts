@@ -320,3 +320,17 @@ test.each<[string, number, boolean, unknown[]]>([
     expect(await readBy(manager, 'taken_orders')).toEqual(told);
   },
 );
+
+test('who is paid a part of an order at one till, and the rest at another, has used no other program', async () => {
+  const id = codCollectCreditIdForSale('order');
+  const debit = ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' });
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), debit);
+  const { deviceId } = await cloud.signIn('akosua');
+  const paid = (cents: number) => ledgerRow('payment', -cents, { id, transaction_id: 'order', created_at: ago(0) });
+  const part = paid(6000);
+  await pass(0.1);
+  const rest = paid(10_000);
+  await cashier.push(part);
+  await (await cloud.signIn('akosua', 'adum', deviceId)).push(rest);
+  expect(await readBy(manager, 'made_up')).toEqual([]);
+});

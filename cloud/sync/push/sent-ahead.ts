@@ -238,8 +238,10 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     };
     const isOwn = first.recorded_by === actor.userId;
     const by = isOwn ? null : first.recorded_by;
-    // Two may have been paid for one order, each in another way.
-    const isTwice = !isOwn && !isSameMoment(authored, payload.created_at, first.created_at);
+    const firstDevice = uploadsOf(cloud, 'credit_transactions', id)[0]?.device_key;
+    const isElsewhere = firstDevice != null && firstDevice !== cloud.deviceKey;
+    // Two may have been paid for one order, each in another way, or one person at two tills.
+    const isTwice = (!isOwn || isElsewhere) && !isSameMoment(authored, payload.created_at, first.created_at);
     // Each may have had a part of it, or all. What isn't saved of that is told by itself.
     const isAnother =
       isTwice && (saidCentsOf(authored, first) !== undefined || !mayHaveRead(authored, first.recorded_by));
@@ -249,7 +251,8 @@ const TAKEN: Record<string, (authored: AuthoredOperation, id: string) => Ahead |
     const other = otherIn(authored, first, payload, names);
     const from = `from ${cloud.db.get('customers', first.customer_id)?.name ?? 'somebody unknown'}`;
     if (other) return { ...said, by, how: `${from}, sent before with ${other}` };
-    const isOtherSum = isOwn && PAYMENT_ENTRIES.includes(first.type) && saidCentsOf(authored, first) !== undefined;
+    const isOtherSum =
+      isOwn && !isTwice && PAYMENT_ENTRIES.includes(first.type) && saidCentsOf(authored, first) !== undefined;
     const isLess = Number(payload.amount_cents) < first.amount_cents;
     return isOtherSum ? { ...said, by, how: `${from}, sent before with ${isLess ? 'less' : 'more'} money` } : undefined;
   },
