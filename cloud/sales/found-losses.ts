@@ -183,15 +183,19 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
   if (counter && !readers.some(({ id }) => id === counter.id)) tellOf(cloud, told, [counter]);
 }
 
-const FIRST_LINE = `SELECT quantity_before, quantity_change FROM inventory_adjustments
-  WHERE reference_type = 'count' AND reference_id = ? AND product_id = ? AND coalesce(location_id, ?) = ? ORDER BY rowid LIMIT 1`;
+const AT_PLACE = 'product_id = @product AND coalesce(location_id, @floor) = @place';
 
-/** As with a new product, most of what lay there was on no record yet. So it misses nothing of what is said later to have come before. */
+/** Of a count that found more than were on record, where there had been none on the day before. */
+const FIRST_THERE = `SELECT 1 FROM inventory_adjustments line WHERE reference_type = 'count' AND reference_id = @count AND ${AT_PLACE}
+  AND quantity_before < quantity_change AND NOT EXISTS (SELECT 1 FROM inventory_adjustments known WHERE ${AT_PLACE}
+    AND known.rowid < line.rowid AND julianday(known.created_at) < julianday(line.created_at) - 1)
+  LIMIT 1`;
+
+/** As with a new product, what lay there was on no record yet. So it misses nothing of what is said later to have come before. */
 function isOpening(cloud: Cloud, { reference_id, product_id, store_id, location_id }: JsonRecord): boolean {
   const floor = floorId(String(store_id));
-  const there = [String(reference_id), String(product_id), floor, firstText(location_id) ?? floor];
-  const line = cloud.db.first<Pick<Movement, 'quantity_before' | 'quantity_change'>>(FIRST_LINE, ...there);
-  return line !== undefined && line.quantity_before < line.quantity_change;
+  const there = { product: String(product_id), floor, place: firstText(location_id) ?? floor };
+  return cloud.db.first(FIRST_THERE, { ...there, count: String(reference_id) }) !== undefined;
 }
 
 /**

@@ -600,6 +600,22 @@ test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
   expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
+test('nobody is asked for a late delivery to a nearly empty shelf, all of which a count had found', async () => {
+  const goods = { product_id: 'oil' };
+  const { deviceId } = await signInKeeper();
+  await openWith(manager, 10);
+  await pass(48);
+  const timestamp = ago(0);
+  await pass(1);
+  const metadata = { counted_quantity: 60, counted_at: ago(0) };
+  await manager.push(movement(50, { ...goods, reference_type: 'count', reference_id: 'evening', metadata }));
+  const keeper = await cloud.signIn('esi', 'adum', deviceId);
+  await keeper.push(movement(50, { ...goods, adjustment_type: 'received', timestamp }));
+  await pass(48);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual([]);
+});
+
 test('bags that are back from a voided sale are lost by nobody, though two have counted them before the void comes', async () => {
   const { deviceId } = await signInKeeper();
   const there = await stock();
