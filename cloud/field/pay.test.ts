@@ -1013,6 +1013,14 @@ test.each<[string, ((deviceId: string) => Promise<unknown>)?]>([
   [''],
   [', which a manager has set up', async (deviceId) => (await cloud.signIn('kwabena', 'adum', deviceId)).pull()],
   [
+    ' of a manager who goes along, and sells on visits of his own',
+    async (deviceId) => {
+      const his = await cloud.signIn('kwabena', 'adum', deviceId);
+      await his.push(operation('agent_visits', { id: 'his', agent_user_id: his.userId, started_at: ago(0), ...AKUA }));
+      await his.push(sale('sold', 1, { visit_id: 'his', ...AKUA }));
+    },
+  ],
+  [
     ' of another Sales Rep',
     async (deviceId) => {
       await signInKeeper();

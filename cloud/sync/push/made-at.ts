@@ -15,6 +15,7 @@ import {
   namedOutletId,
   type Operation,
   queuedMsOf,
+  recordIdIn,
   requestHash,
   sentIdOf,
   sentRowOf,
@@ -97,6 +98,15 @@ const heldUpRow = (cloud: Cloud, operation: Operation): Row<'held_up_rows'> | un
 const inTheirWords = (operation: Operation): string | null =>
   operation.queuedBy && `${operation.queuedBy} ${requestHash(operation)}`;
 
+/** By whoever sends it. What somebody sells on a visit says nothing of where their phone is. */
+function isSoldAtCounter(cloud: Cloud, operation: Operation): boolean {
+  if (operation.entityType !== 'transactions') return false;
+  const { cashier_id } = sentRowOf(operation);
+  return (
+    (cashier_id ?? cloud.userId) === cloud.userId && !cloud.db.get('transactions', recordIdIn(operation))?.visit_id
+  );
+}
+
 /**
  * A device sends its rows in the order in which they were made. One that has to come again keeps its place. Each counts for
  * the outlet that it names: a till that is in touch with one would else pass for one that has heard no news of another.
@@ -113,8 +123,7 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
       save(cloud, 'held_up_rows', { id, made_after_ms, said, heard_ms: newsMsOf(cloud, storeId) });
     }
     if (!isTaken) continue;
-    const isSale = operation.entityType === 'transactions';
-    if (isSale && (sentRowOf(operation).cashier_id ?? cloud.userId) === cloud.userId) soldAt.add(storeId);
+    if (!soldAt.has(storeId) && isSoldAtCounter(cloud, operation)) soldAt.add(storeId);
     const madeMs = GO_FIRST.includes(operation.entityType) ? 0 : claimedMsOf(operation);
     newestMs.set(storeId, Math.max(newestMs.get(storeId) ?? 0, madeMs <= cloud.now() ? madeMs : 0));
   }
