@@ -555,6 +555,7 @@ export const untyped_counts = table({
   said_since: time.orNull, // by what is said of a colleague's line, where that is another time
   shown: real.orNull, // the record of its till
   device_key: text.orNull, // that till
+  told_at: time.orNull, // its last news before the line
 });
 
 /** Corrections of counts, by the older movement that was heard after the count. */

@@ -22,9 +22,10 @@ import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
 import { type Gathered, gather, type News, noonAt } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
+import { firstIdsOf, type HeardMovement, heardSince, placeOf } from '../stock/heard-movements.ts';
 import { floorId } from '../stock/locations.ts';
 import type { Movement } from '../stock/movements.ts';
-import { type HeardMovement, noteOtherRecord, WORTH_A_WORD_CENTS } from '../stock/other-record.ts';
+import { noteOtherRecord, WORTH_A_WORD_CENTS } from '../stock/other-record.ts';
 import { TOLERANCE } from './lines.ts';
 import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
 
@@ -34,9 +35,6 @@ const FOUND = `SELECT total(quantity_change) FROM inventory_adjustments
 /** By nobody, for want of a word. */
 const PUT_BACK = `SELECT 1 FROM inventory_adjustments
   WHERE reference_id = ? AND product_id = ? AND quantity_change > 0 AND adjusted_by IS NULL LIMIT 1`;
-
-const placeOf = ({ product_id, location_id, store_id }: JsonRecord): string =>
-  `${product_id} ${firstText(location_id) ?? floorId(String(store_id))}`;
 
 const sumOf = (changes: Cloud['changes']): number => sumBy(changes, ({ row }) => Number(row.quantity_change));
 
@@ -280,32 +278,6 @@ function tellOfVoidedSince(cloud: Cloud, moved: Cloud['changes'], isCorrected: b
   }
 }
 
-const GIVEN_WAY = `SELECT present_id AS id, substr(id, 23) AS first_id FROM left_ids
-  WHERE id GLOB 'inventory_adjustments:*' AND present_id NOTNULL`;
-
-/** The ids under which movements were heard that go on under another: they have given way to an order's goods. */
-const firstIdsOf = ({ db }: Cloud): ReadonlyMap<string, string> =>
-  new Map(db.all<{ id: string; first_id: string }>(GIVEN_WAY).map((row) => [row.id, row.first_id]));
-
-const MADE_SINCE = `SELECT entity_id AS id, at_ms FROM change_log
-  WHERE at_ms > ? AND table_name = 'inventory_adjustments' AND operation = 'create' ORDER BY position`;
-
-/** What goes on under another id was heard under its first one, which may be another movement's by now. */
-function heardSince(cloud: Cloud, sinceMs: number): HeardMovement[] {
-  const { db } = cloud;
-  const [heard, firstIds] = [new Map<string, number>(), firstIdsOf(cloud)];
-  for (const { id, at_ms } of db.all<{ id: string; at_ms: number }>(MADE_SINCE, sinceMs)) {
-    const firstId = firstIds.get(id);
-    const heard_ms = firstId ? heard.get(firstId) : at_ms;
-    heard.delete(firstId ?? id);
-    if (heard_ms !== undefined) heard.set(id, heard_ms);
-  }
-  return [...heard].flatMap(([id, heard_ms]) => {
-    const moved = db.get('inventory_adjustments', id);
-    return moved ? [{ ...moved, heard_ms }] : [];
-  });
-}
-
 /** A count is corrected by whoever has caused that. What the cloud puts right is by nobody, and of whoever had moved the same before. */
 function moverOf({ db }: Cloud, row: Movement): string | null {
   const moved = db.get('inventory_adjustments', db.get('count_corrections', row.id)?.movement_id) ?? row;
@@ -325,10 +297,12 @@ export function notePutBackMeanwhile(
 ): void {
   const lines = moved.flatMap(({ row, before }) => {
     const left = !before && row.reference_type === 'count' && cloud.db.get('untyped_counts', String(row.id));
-    return left ? [{ row, sheets: [left.since, left.said_since].flatMap((since) => since ?? []) }] : [];
+    return left ? [{ row, left, sheets: [left.since, left.said_since].flatMap((since) => since ?? []) }] : [];
   });
   if (lines.length === 0) return;
-  const earliest = Math.min(...lines.flatMap(({ sheets }) => sheets.map(Date.parse)));
+  const earliest = Math.min(
+    ...lines.flatMap(({ left, sheets }) => [left.told_at ?? left.since, ...sheets].map(Date.parse)),
+  );
   const heard = Map.groupBy(heardSince(cloud, earliest), placeOf);
   for (const { row } of lines) noteOtherRecord(cloud, row, heard.get(placeOf(row)) ?? []);
   for (const { row, since } of lines.flatMap(({ row, sheets }) => sheets.map((since) => ({ row, since })))) {

@@ -524,13 +524,14 @@ test.each<[string, (count: Movement) => Promise<[TestTill, Movement]>, RegExp[]]
 
 const callOff = () => rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
 
-test.each<[string, { isSent?: true; calledOff?: 'before' | 'after' }]>([
+test.each<[string, { isSent?: true; calledOff?: 'before' | 'after'; isThere?: true }]>([
   ['never comes', {}],
   ['never comes, while a colleague packs an order of as many and calls it off', { calledOff: 'before' }],
   [
     'never comes, while a colleague says before the line does that as many had left for an order, and calls it off',
     { calledOff: 'after' },
   ],
+  ['never comes, while a colleague says the same on that till', { calledOff: 'after', isThere: true }],
   ['comes the next day', { isSent: true }],
 ])('the manager leaves a line at what a till says that has sold 50 bags, whose upload %s', async (_, steps) => {
   const timestamp = ago(0);
@@ -545,7 +546,8 @@ test.each<[string, { isSent?: true; calledOff?: 'before' | 'after' }]>([
   const count = { reference_type: 'count', metadata: { open_ms: 10 * MINUTE_MS }, quantity_after, timestamp: ago(0) };
   if (steps.calledOff === 'after') {
     await cloud.advanceClock(MINUTE_MS);
-    await rep.push(
+    const taker = await cloud.signIn('yaw', 'adum', (steps.isThere ? cashier : rep).deviceId);
+    await taker.push(
       sale('order', 50, { ...AT_DOOR, ...AKUA, created_at: timestamp }),
       ofSale('order', -50, { timestamp }),
     );

@@ -176,7 +176,7 @@ export const stockRoutes = described(stockCalls, {
         reference_type: reference_id && 'count',
         reference_id,
       });
-      noteShown(cloud, movement.id, firstNumber(asRecord(body.metadata).shown_quantity));
+      noteShown(cloud, movement, firstNumber(asRecord(body.metadata).shown_quantity));
       tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
       return {
         adjustment: wire(cloud.db, 'inventory_adjustments', movement),

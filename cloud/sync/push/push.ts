@@ -113,7 +113,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     not_handed_over: tellOfNotHandedOver,
     late_puts: tellOfLatePuts,
     explained_losses: tellOfExplainedLosses,
-    more_on_record: tellOfOtherRecord,
+    other_record: tellOfOtherRecord,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
     cheap_terms: tellOfCheapTerms,

@@ -429,7 +429,7 @@ export const inventory: EntityHandler = {
     });
     authored.found.set('movedId', movement.id);
     if (isLeft) {
-      noteShown(cloud, movement.id, firstNumber(payload.quantity_after));
+      noteShown(cloud, movement, firstNumber(payload.quantity_after));
       noteSaidSheet(authored, movement.id);
     }
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
