@@ -19,7 +19,6 @@ import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../custom
 import { openOrder } from '../customers/open-orders.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { takeOffDebt } from './off-the-debt.ts';
-import { creditFor } from './paid-at-door.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
 import { countAsCash, countAsOwed, hasGoneAsCash, isOverdue } from './unknown-debtors.ts';
@@ -82,9 +81,8 @@ export function mayHaveAccount(cloud: Cloud, customerId: string | null): boolean
 /** `isDone`: a till tells of it afterwards. */
 export function owedAtHandover(cloud: Cloud, sale: Sale, isDone = false): number {
   const order = sale.payment_method === 'cod' ? openOrder(cloud, sale) : null;
-  // Or a deposit had covered it, as far as its till knew of other orders.
-  const coveredCents = order?.coveredCents || (order && isDone ? creditFor(cloud, sale, order) : 0);
-  const paidCents = moneyOf(cloud, sale.id).received + coveredCents;
+  // Or a deposit had covered it.
+  const paidCents = moneyOf(cloud, sale.id).received + (order?.coveredCents ?? 0);
   return owedAtHandoverCents({
     sale,
     hasAccount: mayHaveAccount(cloud, sale.customer_id),

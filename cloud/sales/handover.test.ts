@@ -495,23 +495,25 @@ test('store credit that has paid for one order at the door pays for no earlier o
   expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringMatching(/₵160.00 of order #SECOND$/)]);
 });
 
-test.each([
-  ['a newer', false],
-  ['an older', true],
-])('store credit pays for the order at the door that leaves first, and not for %s one besides', async (_, isOlder) => {
+test('store credit pays for the older of two orders at the door, though the other one was heard of first', async () => {
   await cashier.push(ledgerRow('payment', -16_000));
-  await pass(2);
-  await manager.push(...booked('other', { created_at: ago(isOlder ? 2 : 0) }));
-  await rep.push(...booked('order', { created_at: ago(1) }), ofSale('order', -5));
-  expect(await areTaken(rep, delivered('order'))).toEqual([true]);
+  await pass(1);
+  const created_at = ago(0);
+  await pass(1);
+  await manager.push(...booked('newer'));
+  await rep.push(...booked('older', { created_at }), ofSale('older', -5));
+  expect(await areTaken(rep, delivered('older'), delivered('newer'))).toEqual([true, false]);
   await pass(1);
   await cashier.push();
   expect(await readBy(manager, 'unpaid_goods')).toEqual([]);
-  const isTaken = await areTaken(rep, delivered('other'));
-  await pass(1);
-  await cashier.push();
-  const told = isOlder ? [expect.stringMatching(/₵160.00 of order #OTHER$/)] : [];
-  expect([isTaken, await readBy(manager, 'unpaid_goods')]).toEqual([[isOlder], told]);
+});
+
+test('one payment pays for one order at the door, also where its share is said to be taken back', async () => {
+  await cashier.push(...booked('first', { created_at: ago(1) }), ...booked('second'));
+  const id = codCollectCreditIdForSale('first');
+  const cash = ledgerRow('payment', -16_000, { id, transaction_id: 'first', tender: 'cash' });
+  await rep.push(cash, allocation(id, 'first', 16_000, { status: 'reversed' }));
+  expect(await areTaken(rep, delivered('second'), delivered('first'))).toEqual([false, true]);
 });
 
 test('who is paid at the door for an order that a cheque was to pay has not let it go for less', async () => {

@@ -9,7 +9,7 @@ import { clearingOf, creditRowBalanceAmount } from '#lib/trade/money/ledger-rows
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { centsWithStatus, type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, clamp, firstText, sumBy } from '#lib/values.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { save } from '../core/rows.ts';
@@ -33,22 +33,27 @@ const CHARGED_BEFORE = `SELECT min(rowid) < (SELECT max(rowid) FROM credit_trans
 const creditAtDoor = (cloud: Cloud, { id }: OpenOrder): number =>
   cloud.db.get('sale_tenders', id)?.credit_at_door_cents ?? 0;
 
+/** Money that was taken for it, and is no share of it or of any other: where a cheque held all of it already, its till has taken that back. */
+const paidBesideShares = (cloud: Cloud, sale_id: string): number =>
+  sumBy(entriesNaming(cloud, sale_id), (entry) => {
+    const shares = cloud.db.where('payment_allocations', { credit_transaction_id: entry.id, deleted_at: null });
+    const isBeside = shares.some((share) => share.sale_id === sale_id) && !isBeyondSale(entry);
+    return isBeside ? Math.max(0, 0 - creditRowBalanceAmount(entry) - centsWithStatus(shares, 'applied')) : 0;
+  });
+
 /**
  * How much of it other money of its customer pays. That is the oldest order's, by its date. But what had paid for others before this one came
- * onto the account is no credit, nor is what one has left with since. Those that have yet to leave are asked about at their own door.
+ * onto the account is no credit. Those that have yet to leave are asked about at their own door.
  */
-export function creditFor(cloud: Cloud, { customer_id }: Sale, order: OpenOrder): number {
-  const others = customer_id ? openOrdersOfCustomer(cloud, customer_id).filter(({ id }) => id !== order.id) : [];
-  const isToLeave = ({ id }: OpenOrder) => {
-    const sale = cloud.db.get('sales', id);
+function creditFor(cloud: Cloud, { customer_id }: Sale, { id, coveredCents }: OpenOrder): number {
+  if (coveredCents <= 0 || !customer_id) return 0;
+  const isToLeave = (other: OpenOrder) => {
+    const sale = cloud.db.get('sales', other.id);
     return sale?.payment_method === 'cod' && !DELIVERED.includes(sale.fulfillment_status);
   };
-  const takenBy = (other: OpenOrder): number => {
-    if (isToLeave(other)) return 0 - other.coveredCents;
-    const wasBefore = openCents(other) > 0 && cloud.db.number(CHARGED_BEFORE, other.id, order.id);
-    return wasBefore ? openCents(other) : Math.min(openCents(other), creditAtDoor(cloud, other));
-  };
-  return clamp(order.coveredCents - sumBy(others, takenBy), 0, openCents(order) + order.coveredCents);
+  const owed = openOrdersOfCustomer(cloud, customer_id).filter((other) => other.id !== id && openCents(other) > 0);
+  const taken = owed.filter((other) => !isToLeave(other) && cloud.db.number(CHARGED_BEFORE, other.id, id));
+  return Math.max(0, coveredCents - paidBesideShares(cloud, id) - sumBy(taken, openCents));
 }
 
 /** Call once an order is handed over. Its payment may come right behind, and so may what says that there was none. */
@@ -82,14 +87,6 @@ function bouncedFor(cloud: Cloud, saleId: string): { cents: number; at: string }
       at: firstText(asRecord(entry.cheque_details).bounced_at) ?? entry.created_at,
     }));
 }
-
-/** Money that was taken for it, and is no share of it or of any other: where a cheque held all of it already, its till has taken that back. */
-const paidBesideShares = (cloud: Cloud, sale_id: string): number =>
-  sumBy(entriesNaming(cloud, sale_id), (entry) => {
-    const shares = cloud.db.where('payment_allocations', { credit_transaction_id: entry.id, deleted_at: null });
-    const isBeside = shares.some((share) => share.sale_id === sale_id) && !isBeyondSale(entry);
-    return isBeside ? Math.max(0, 0 - creditRowBalanceAmount(entry) - centsWithStatus(shares, 'applied')) : 0;
-  });
 
 interface Owed {
   cents: number;
