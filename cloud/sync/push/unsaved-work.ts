@@ -16,7 +16,7 @@ import { type Gathered, gather } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { type AuthoredOperation, findAnswer, recordIdIn, requestHash, sentIdOf, sentRowOf } from './operation.ts';
-import { type Standing, standsHere, tradeOf, workOf } from './who-reads.ts';
+import { type Standing, standsHere, termsOf, tradeOf, workOf } from './who-reads.ts';
 
 /**
  * Call with what its author may not do. Somebody who has lost a right may not have heard of it, and whoever could send it for
@@ -156,12 +156,13 @@ const isInCash = (entry: JsonRecord): boolean => withFactsFromNotes('credit_tran
 function noteOtherPayment(authored: AuthoredOperation, id: string): void {
   const { cloud, actor, kind, payload } = authored;
   const first = authored.entityType === 'credit_transactions' && cloud.db.get('credit_transactions', id);
-  const words = first && kind === 'create' && first.store_id === actor.store.id && tradeOf(authored, payload);
+  const trade = first && kind === 'create' && first.store_id === actor.store.id && tradeOf(authored, payload);
   const [amount, type] = [firstNumber(payload.amount_cents), statusWord(payload.type)];
-  if (!words) return;
+  if (!trade) return;
   if (amount === first.amount_cents && type === first.type && isInCash(payload) === isInCash({ ...first })) return;
   const at = firstText(withTimesHere(authored, payload, ['created_at']).created_at) ?? cloud.nowIso();
   const payerId = firstText(payload.customer_id);
+  const words = `${trade}${termsOf(authored, payload)}`;
   gatherKeptOut(authored, type, id, { words, at, amount, paidMs: Date.parse(at), payerId });
 }
 

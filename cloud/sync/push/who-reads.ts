@@ -192,9 +192,9 @@ export const workInWords = (authored: AuthoredOperation): string | undefined =>
   tradeOf(authored) ?? otherWorkOf(authored);
 
 /** What whoever has sold it, or was paid, may be asked about later. */
-function termsOf(authored: AuthoredOperation): string {
+export function termsOf(authored: AuthoredOperation, said = entryOf(authored)): string {
   const { cloud, actor, entityType, found } = authored;
-  const entry: JsonRecord = { ...entryOf(authored), id: rowIdOf({ ...authored, payload: sentRowOf(authored) }) };
+  const entry: JsonRecord = { ...said, id: rowIdOf({ ...authored, payload: sentRowOf(authored) }) };
   if (entityType === 'transactions') return termsInWords(cloud, actor.store, entry as Row<'transactions'>);
   if (entityType !== 'credit_transactions' || statusWord(entry.type) !== 'payment') return '';
   const { tender } = withFactsFromNotes(entityType, entry);
