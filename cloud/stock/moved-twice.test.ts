@@ -184,6 +184,21 @@ describe('returns that never come', () => {
     expect([await stock(), await lost()]).toEqual([held - 15, [15]]);
   });
 
+  test.each([15, -15])(
+    'a return that was refused moves nothing, though a line was left meanwhile: first by %s',
+    async (first) => {
+      await cashier.push(sale('sold', 20), ofSale('sold', -20));
+      const held = await stock();
+      await pass(1);
+      const [there, back] = [ofReturn('refused', first, 0), ofReturn('refused', -first, 0)];
+      await pass(0.1);
+      const left = { reference_type: 'count', reference_id: 'his', metadata: { open_ms: 1000 } };
+      await manager.push(there, movement(0, left));
+      await manager.push(back);
+      expect([await stock(), await lost()]).toEqual([held, []]);
+    },
+  );
+
   test('goods that came back with a return stay, whoever has counted since', async () => {
     await cashier.push(sale('sold', 5), ofSale('sold', -5));
     const held = await stock();

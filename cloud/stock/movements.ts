@@ -278,17 +278,17 @@ function takeBack(cloud: Cloud, location: Location, back: Movement): number {
   return left;
 }
 
-/** Who has counted since goods had left, and was heard after that, in turn. */
-const COUNTED_WITHOUT = `SELECT seen.*, untyped.movement_id IS NOT NULL AS is_left
-  FROM inventory_adjustments taken JOIN inventory_adjustments seen
-    ON seen.product_id = taken.product_id AND seen.store_id = taken.store_id AND COALESCE(seen.location_id, @floor) = @place
-    AND seen.reference_type = 'count' AND seen.created_at >= taken.created_at
-  LEFT JOIN untyped_counts untyped ON untyped.movement_id = seen.id
-  WHERE taken.reference_id = @reference_id AND taken.product_id = @product_id AND taken.store_id = @store_id
-    AND COALESCE(taken.location_id, @floor) = @place AND taken.created_at = @created_at AND taken.quantity_change < 0
-    AND NOT EXISTS (SELECT 1 FROM inventory_adjustments heard
-      WHERE heard.reference_id = seen.reference_id AND heard.product_id = seen.product_id AND heard.rowid < taken.rowid)
-  ORDER BY seen.rowid`;
+/** Who has counted since, in turn, and how many had left by what was heard before them. What was put right by then was not gone. */
+const COUNTED_WITHOUT = `SELECT * FROM (SELECT seen.rowid AS turn, seen.*, untyped.movement_id IS NOT NULL AS is_left,
+      (SELECT 0 - total(taken.quantity_change) FROM inventory_adjustments taken
+        WHERE taken.reference_id = @reference_id AND taken.product_id = @product_id AND taken.store_id = @store_id
+          AND COALESCE(taken.location_id, @floor) = @place AND taken.created_at = @created_at
+          AND taken.rowid < (SELECT min(heard.rowid) FROM inventory_adjustments heard
+            WHERE heard.reference_id = seen.reference_id AND heard.product_id = seen.product_id)) AS gone
+    FROM inventory_adjustments seen LEFT JOIN untyped_counts untyped ON untyped.movement_id = seen.id
+    WHERE seen.product_id = @product_id AND seen.store_id = @store_id AND COALESCE(seen.location_id, @floor) = @place
+      AND seen.reference_type = 'count' AND seen.created_at >= @created_at)
+  WHERE gone > 0 ORDER BY turn`;
 
 /**
  * What comes back at the very time at which it had left was there all along. So the first who has counted without it has missed it,
@@ -299,12 +299,12 @@ function missNeverTaken(cloud: Cloud, location: Location, back: Movement, quanti
   if (quantity <= 0 || !OF_SALE.includes(back.reference_type)) return;
   const goods = { product_id, store_id, reference_id, created_at };
   const places = { floor: floorId(String(store_id)), place: location.id };
-  const counts = cloud.db.all<Movement & { is_left: number }>(COUNTED_WITHOUT, { ...goods, ...places });
+  const counts = cloud.db.all<Movement & { is_left: number; gone: number }>(COUNTED_WITHOUT, { ...goods, ...places });
   const [earliest] = counts.toSorted((a, b) => a.created_at.localeCompare(b.created_at));
   // Anybody may say later that they had counted before. What has been typed is held to that, but no line that was left.
   const seen = counts.find((count) => count.is_left || count === earliest);
   if (!seen) return;
-  correctCount(cloud, location, seen, -quantity, back.id);
+  correctCount(cloud, location, seen, 0 - Math.min(quantity, seen.gone), back.id);
   typeLeftLine(cloud, location, product_id, created_at);
 }
 
