@@ -43,10 +43,12 @@ const sumOf = (moved: readonly Movement[]): number => sumBy(moved, ({ quantity_c
  * by then, whoever says that it was back.
  */
 function takenThere(cloud: Cloud, { device_key }: Row<'untyped_counts'>, moved: readonly Movement[]): number {
-  const isOwn = ({ id, quantity_change }: Movement) =>
-    quantity_change < 0 &&
-    uploadsOf(cloud, 'inventory', id).some((upload) => [device_key, null].includes(upload.device_key));
-  const byCause = [...Map.groupBy(moved, ({ id, reference_id }) => reference_id ?? id).values()];
+  const uploads = new Map(moved.map((row) => [row, uploadsOf(cloud, 'inventory', row.id)]));
+  const isOwn = (row: Movement) =>
+    row.quantity_change < 0 && uploads.get(row)?.some((upload) => [device_key, null].includes(upload.device_key));
+  // What the cloud corrects of a count goes by what others have moved.
+  const said = moved.filter((row) => row.reference_type !== 'count' || uploads.get(row)?.length);
+  const byCause = [...Map.groupBy(said, ({ id, reference_id }) => reference_id ?? id).values()];
   return sumBy(byCause, (same) => (same.some(isOwn) ? Math.min(0, sumOf(same)) : 0));
 }
 
@@ -77,7 +79,7 @@ export function noteOtherRecord(cloud: Cloud, row: JsonRecord, heard: readonly H
   gather(cloud, { kind: KIND, ...line }, EXPLAINED_WITHIN_MS);
 }
 
-export function unseenGoods(cloud: Cloud, news: readonly Pick<News, 'record_id'>[]) {
+function unseenGoods(cloud: Cloud, news: readonly News[]) {
   const told = news.flatMap(({ record_id }) => cloud.db.get('untyped_counts', record_id)?.told_at ?? []);
   const heard = Map.groupBy(heardSince(cloud, Math.min(cloud.now(), ...told.map(Date.parse))), placeOf);
   return news.flatMap(({ record_id }) => {

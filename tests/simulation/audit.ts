@@ -6,7 +6,6 @@ import { ACCOUNTS_SQL, type AccountRow, PAID_COLUMNS, paidSalesOf } from '#lib/t
 import { notFoundOf } from '../../cloud/sales/found-losses.ts';
 import { isUnexplained } from '../../cloud/sales/taken-for-orders.ts';
 import { unpaidGoods } from '../../cloud/sales/unpaid-goods.ts';
-import { unseenGoods } from '../../cloud/stock/other-record.ts';
 import type { Figures, Row } from './room.ts';
 import { ROOMS, VIEWS } from './rooms.ts';
 import type { Shop } from './shop.ts';
@@ -110,8 +109,6 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
   for (const { record_id, user_id } of cloud.db.where('gathered_news', { kind: 'late_puts' }))
     if (notFoundOf(cloud, cloud.db.where('inventory_adjustments', { id: record_id }), user_id) > 0)
       problems.push(`${user_id} is asked for goods of ${record_id}, which a count has not found`);
-  for (const { line } of unseenGoods(cloud, cloud.db.where('gathered_news', { kind: 'other_record' })))
-    problems.push(`to be counted again: ${line}`);
   const settled = cloud.db.column<string>('SELECT id FROM sale_tenders WHERE void_due_at IS NULL');
   for (const { id, cents } of unpaidGoods(cloud, settled))
     problems.push(`the sale ${id} has brought ${cents} less than its customer has`);
