@@ -183,17 +183,16 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
 
 const AT_PLACE = 'product_id = @product AND coalesce(location_id, @floor) = @place';
 
-/** Of a count that found more than were on record, where there had been none on the day before. */
-const FIRST_THERE = `SELECT 1 FROM inventory_adjustments line WHERE reference_type = 'count' AND reference_id = @count AND ${AT_PLACE}
-  AND quantity_before < quantity_change AND NOT EXISTS (SELECT 1 FROM inventory_adjustments known WHERE ${AT_PLACE}
-    AND known.rowid < line.rowid AND julianday(known.created_at) < julianday(line.created_at) - 1)
-  LIMIT 1`;
+/** Whether a count found more than were on record, where there had been none on the day before. */
+const IS_FIRST_THERE = `SELECT quantity_before < quantity_change AND NOT EXISTS (SELECT 1 FROM inventory_adjustments known
+    WHERE ${AT_PLACE} AND known.rowid < line.rowid AND julianday(known.created_at) < julianday(line.created_at) - 1)
+  FROM inventory_adjustments line WHERE reference_type = 'count' AND reference_id = @count AND ${AT_PLACE} ORDER BY rowid LIMIT 1`;
 
 /** As with a new product, what lay there was on no record yet. So it misses nothing of what is said later to have come before. */
 function isOpening(cloud: Cloud, { reference_id, product_id, store_id, location_id }: JsonRecord): boolean {
   const floor = floorId(String(store_id));
   const there = { product: String(product_id), floor, place: firstText(location_id) ?? floor };
-  return cloud.db.first(FIRST_THERE, { ...there, count: String(reference_id) }) !== undefined;
+  return cloud.db.number(IS_FIRST_THERE, { ...there, count: String(reference_id) }) === 1;
 }
 
 /**
