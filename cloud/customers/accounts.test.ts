@@ -371,7 +371,7 @@ test("nobody takes a customer's payment back as the credit of a return", async (
   expect(await areTaken(cashier, back)).toEqual([false]);
 });
 
-test('money on an account is expected in the drawer, unless a card paid an order of that customer', async () => {
+test('money on an account is expected in the drawer, or on the slip of the card terminal, and change is cash', async () => {
   const byCard = (cents: number, more = {}) => ledgerRow('payment', -cents, { tender: 'card', cause: null, ...more });
   const ofOrder = { transaction_id: 'sold' };
   const rows = [
@@ -388,8 +388,7 @@ test('money on an account is expected in the drawer, unless a card paid an order
   const tenders = await Promise.all(
     rows.slice(0, 5).map(async ({ payload }) => (await cloud.row('credit_transactions', String(payload.id))).tender),
   );
-  // The first may still turn out to be a card's share of an order.
-  expect(tenders).toEqual([null, 'card', 'cash', 'cash', 'cash']);
+  expect(tenders).toEqual(['card', 'card', 'cash', 'cash', 'cash']);
 });
 
 test('a card payment that pays several orders is in no drawer, though only the first of them tells of the card', async () => {
@@ -437,19 +436,22 @@ test.each([
 test.each([
   [6000, 'card'],
   [6001, null],
-])('of a sale that left 60.00 owed, a card terminal is believed to have taken %d', async (card_paid_cents, tender) => {
-  const owes = { isPartial: true, debtAmount: 6000, amountReceivedCents: 10_000 };
-  const payment = ledgerRow('payment', -6000, { tender: 'card', cause: null, notes: 'Paid by card' });
-  const id = String(payment.payload.id);
-  await cashier.push(
-    sale('sold', 5, { ...AKUA, metadata: owes }),
-    ledgerRow('debit', 6000, { transaction_id: 'sold' }),
-    payment,
-    allocation(id, 'sold', 6000),
-    operation('sales', { id: 'sold', metadata: { card_paid_cents } }, 'update'),
-  );
-  expect((await cloud.row('credit_transactions', id)).tender).toBe(tender);
-});
+])(
+  'of a sale that left 60.00 owed, an earlier till is believed that a card has paid %d',
+  async (card_paid_cents, tender) => {
+    const owes = { isPartial: true, debtAmount: 6000, amountReceivedCents: 10_000 };
+    const payment = ledgerRow('payment', -6000, { notes: 'Paid by card' });
+    const id = String(payment.payload.id);
+    await cashier.push(
+      sale('sold', 5, { ...AKUA, metadata: owes }),
+      ledgerRow('debit', 6000, { transaction_id: 'sold' }),
+      payment,
+      allocation(id, 'sold', 6000),
+      operation('sales', { id: 'sold', metadata: { card_paid_cents } }, 'update'),
+    );
+    expect((await cloud.row('credit_transactions', id)).tender).toBe(tender);
+  },
+);
 
 test('what the card terminal is said to have paid of an order that was paid already is given credit', async () => {
   const told = () => readBy(manager, 'given_credit');

@@ -84,7 +84,7 @@ export function tellOfGivenCredit(cloud: Cloud, { store, by, news: [given] }: Ga
   const name = displayName(cloud, by);
   const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(cents, store.currency_code);
-  const reason = row.tender === 'card' ? ', as a card payment for an order that was paid or called off already' : '';
+  const reason = row.tender === 'card' ? ', as a card payment that no order took' : '';
   const deed = {
     store_id: store.id,
     by,

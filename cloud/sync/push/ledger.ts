@@ -361,8 +361,8 @@ function tenderOf(authored: AuthoredOperation, type: string | undefined, facts: 
   const saleId = firstText(payload.transaction_id);
   // What somebody gives beyond their sale is change, which no terminal hands out.
   if (isBeyondSale(facts)) return 'cash';
-  // Paid onto the account: its share of the order tells, once that is here.
-  if (!saleId) return null;
+  // Paid onto the account. What no order took of it is read about.
+  if (!saleId) return 'card';
   const sale = cloud.db.get('sales', saleId);
   if (!sale) throw waitFor('sale_missing', 'Waiting for the sale to sync.');
   const byCard = cloud.db.where('credit_transactions', { transaction_id: saleId, tender: 'card', deleted_at: null });

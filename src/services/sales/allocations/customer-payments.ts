@@ -59,7 +59,7 @@ export interface CustomerSettlementInput extends Payer {
   idempotencyKey: string;
   userNotes?: string | null;
   creditLines?: readonly AllocationLine[];
-  money?: (Money & { lines?: readonly AllocationLine[] }) | null;
+  money?: (Money & Pick<CustomerPaymentInput, 'tender'> & { lines?: readonly AllocationLine[] }) | null;
 }
 
 const saleIdsOf = (lines: readonly AllocationLine[]) => lines.map((line) => line.saleId);

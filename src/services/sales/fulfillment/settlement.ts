@@ -353,6 +353,7 @@ async function settleAsked(db: LocalDb, { askedCents, receivedCents, ...input }:
       money: {
         amountCents: beyondCents,
         type: paymentEntryOf(collectType),
+        tender: collectType === 'card' ? collectType : undefined,
         lines: await resolveDefaultAllocationLines(storeId, holderId, beyondCents, {}, db),
       },
     },
