@@ -1109,3 +1109,38 @@ test.each([
     expect(await readBy(manager, 'visits_at_once')).toEqual([]);
   },
 );
+
+const atKofi = (started_at: string, ended_at: string) =>
+  visit('at Kofi', { customer_id: demoCustomerId('kofi'), status: 'ended', started_at, ended_at });
+
+const endedAt = (ended_at: string) => ({ ...visit('first', { status: 'ended', ended_at }), operation: 'update' });
+
+const endOfFirst = async () => (await cloud.row('agent_visits', 'first')).ended_at;
+
+test('a visit that a Sales Rep ends on two phones has ended the first time', async () => {
+  await rep.push(visit('first'));
+  await pass(1);
+  const leftAt = ago(0);
+  await pass(2);
+  await (await cloud.signIn('yaw')).push(endedAt(ago(0)));
+  await rep.push(endedAt(leftAt), atKofi(ago(1.5), ago(1)));
+  expect(await endOfFirst()).toBe(leftAt);
+  expect(await readBy(manager, 'visits_at_once')).toEqual([]);
+});
+
+test('a visit of days ago was over as the next one began, until its phone tells when', async () => {
+  const begun = visit('first');
+  await pass(1);
+  const leftAt = ago(0);
+  await pass(2);
+  const nextAt = ago(1);
+  await rep.push(atKofi(nextAt, ago(0)));
+  await pass(48);
+  await rep.push(visit('today'));
+  const phone = await cloud.signIn('yaw');
+  await phone.push(begun);
+  expect(await endOfFirst()).toBe(nextAt);
+  await phone.push(endedAt(leftAt));
+  expect(await endOfFirst()).toBe(leftAt);
+  expect(await readBy(manager, 'visits_at_once')).toEqual([]);
+});

@@ -137,13 +137,14 @@ export const wentWithDay = ({ notes }: { notes?: unknown }): boolean =>
   [...Object.values(ENDED_WITH_DAY), STALE_VISIT_POLICY_NOTE].some((note) => note === notes);
 
 /**
- * An ended visit keeps its end, and a second end may only add what the first lacked, unless it went with its day. That is
- * noted with the end alone.
+ * Of two ends the earlier one counts: whoever ends a visit again had left by then. Else the second one may only add what the first lacked,
+ * unless that went with its day, which is noted with the end alone.
  */
 export function lackedBy(visit: Row<'agent_visits'>, end: JsonRecord): JsonRecord {
-  const endedAt = firstText(end.ended_at);
-  if (wentWithDay(visit) && endedAt && visit.ended_at && endedAt < visit.ended_at) return pick(end, END_FIELDS);
-  return missingIn(visit, wentWithDay(end) ? omit(end, ['notes']) : end);
+  const isEarlier = visit.ended_at !== null && (firstText(end.ended_at) ?? visit.ended_at) < visit.ended_at;
+  if (wentWithDay(visit) && isEarlier) return pick(end, END_FIELDS);
+  const lacked = missingIn(visit, wentWithDay(end) ? omit(end, ['notes']) : end);
+  return isEarlier ? { ...lacked, ...pick(end, ['ended_at', 'end_latitude', 'end_longitude']) } : lacked;
 }
 
 /**
@@ -200,12 +201,22 @@ export function visitPaidOn(cloud: Cloud, at: string, customer: AtCustomer): Row
   return visit && isPaidInShop(cloud, visit) ? undefined : visit;
 }
 
-/** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the later began. */
+const NEXT_BEGAN = `SELECT min(started_at) FROM agent_visits WHERE store_id = @store_id AND agent_user_id = @agent_user_id
+  AND started_at > @started_at AND deleted_at IS NULL AND status <> 'cancelled'`;
+
+/** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the next one began. */
 export function keepOneActiveVisit(cloud: Cloud, store_id: string, agent_user_id: string): void {
   const [latest, ...earlier] = cloud.db
     .where('agent_visits', { store_id, agent_user_id, status: 'active', deleted_at: null })
     .sort((a, b) => b.started_at.localeCompare(a.started_at));
-  for (const visit of earlier) endVisit(cloud, visit, latest?.started_at ?? cloud.nowIso());
+  for (const visit of earlier) {
+    const [nextAt] = cloud.db.column<string | null>(NEXT_BEGAN, {
+      store_id,
+      agent_user_id,
+      started_at: visit.started_at,
+    });
+    endVisit(cloud, visit, nextAt ?? latest?.started_at ?? cloud.nowIso());
+  }
 }
 
 /**
