@@ -143,10 +143,11 @@ export const belowPublicCents = (line: SoldLine): number =>
 
 /**
  * What a coupon has taken off each line, of `offCents` in all. It lowers them to one share of their public price, and none that a
- * partner's book had made cheaper before: of rice at 25.60 for 32.00 and flour at 19.00, a tenth is that of the flour alone.
+ * partner's book had made cheaper before: of rice at 25.60 for 32.00 and flour at 19.00, a tenth is that of the flour alone. A
+ * book may also cost more than an offer for everybody.
  */
 export function couponByLine(lines: readonly SoldLine[], offCents: number): (line: SoldLine) => number {
-  const usualCents = (line: SoldLine) => line.subtotal_cents + belowPublicCents(line);
+  const usualCents = (line: SoldLine) => line.quantity * (line.public_unit_price_cents ?? 0) || line.subtotal_cents;
   const shareOf = (line: SoldLine) => line.subtotal_cents / (usualCents(line) || 1);
   let [listed, usual, share] = [0, 0, 0];
   for (const line of lines.toSorted((a, b) => shareOf(b) - shareOf(a))) {
