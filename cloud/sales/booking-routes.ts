@@ -26,6 +26,7 @@ import { saleNumber } from '../messages/sale-number.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
 import { accountHolderOf, chargeAwaited } from './account-debts.ts';
 import { bookingCalls } from './calls.ts';
+import type { Judged } from './charged-prices.ts';
 import { keepIds } from './kept-ids.ts';
 import { hasShortPickDecision, linesOf, ROUNDING_CENTS, saveLines } from './lines.ts';
 import { discountOf, noteLowPrices } from './low-prices.ts';
@@ -215,9 +216,9 @@ function changedDiscount(
   actor: Actor,
   { discount_cents, placed_at: time }: Sale,
   changed: Row<'transactions'>,
-  share: number,
+  { share, booked }: { share: number; booked: Judged['booked'] },
 ): number {
-  const cents = discountOf(cloud, actor.store, changed, Math.round(discount_cents * share));
+  const cents = discountOf(cloud, actor.store, changed, Math.round(discount_cents * share), booked);
   const more = formatCurrency(cents - discount_cents, actor.store.currency_code);
   const inWords = () => `${more} more off order ${saleNumber(cloud, changed.id)}`;
   if (cents - discount_cents > ROUNDING_CENTS) tellOfEarlierWork(cloud, actor, { time, inWords });
@@ -266,10 +267,11 @@ export const bookingRoutes = described(bookingCalls, {
     keepIds(cloud, id);
     // What was booked keeps its price, also in another quantity.
     const quantities = new Map(booked.map((line) => [String(line.id), Number(line.quantity)]));
-    noteLowPrices(cloud, actor.store, changed, { booked: { atMs: Date.parse(sale.created_at), quantities } });
+    const before = { atMs: Date.parse(sale.created_at), quantities };
+    noteLowPrices(cloud, actor.store, changed, { booked: before });
     const offCents = linesCents - sale.total_cents;
     const share = offCents > 0 ? (0 - besidesCents) / offCents : nextCents / (linesCents || Infinity);
-    const discount_cents = changedDiscount(cloud, actor, sale, changed, share);
+    const discount_cents = changedDiscount(cloud, actor, sale, changed, { share, booked: before });
     const source = withBookingChange(sale.source, {
       at,
       cents: total_cents - sale.total_cents,

@@ -1074,3 +1074,18 @@ test.each([
   const [line] = await cloud.rows('transaction_items', { transaction_id: 'sold' });
   expect(belowPublicCents(line) + discount_cents).toBe(8000);
 });
+
+test.each([
+  ['agreed to', true],
+  ['said to have agreed to', false],
+])('what a manager has %s stays so as the owner changes the order on her phone', async (_, isThere) => {
+  if (isThere) await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await cashier.pull();
+  const { payload, ...row } = sale('order', 10, { total_cents: 30_000, ...AKUA, ...LATER });
+  const price = { unit_price_cents: 3000, subtotal_cents: 30_000, price_source: 'agreed' };
+  const agreed = { ...price, agreed_approver_user_id: manager.userId, agreed_approved_at: ago(0) };
+  await cashier.push({ ...row, payload: { ...payload, items: payload.items.map((line) => ({ ...line, ...agreed })) } });
+  const change = { customer_confirmed: true, items: [{ id: 'order-line', quantity: 9 }] };
+  await (await cloud.signIn('abena')).succeed('PATCH', '/orders/order/booking', change);
+  expect(await cloud.rows('unapproved_prices')).toHaveLength(isThere ? 0 : 1);
+});

@@ -35,9 +35,13 @@ function mayAgree(cloud: Cloud, member: Row<'store_members'>, atMs: number): boo
   return rights.includes(ALL_RIGHTS) || rights.includes('agreed_prices:approve');
 }
 
-function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
+type Booked = Judged['booked'];
+
+function isApproved(cloud: Cloud, storeId: string, line: Line, booked?: Booked): boolean {
   const approver = membershipOf(cloud, storeId, line.agreed_approver_user_id ?? '');
   if (line.price_source !== 'agreed' || !approver) return false;
+  // Whoever changes an order may do so on any device: what was booked stays as it was judged then.
+  if (booked?.quantities.has(line.id)) return !cloud.db.get('unapproved_prices', line.id);
   // They approve with their passcode, on the till that sells.
   if (!hasSignedInOn(cloud, cloud.deviceKey, approver.user_id, storeId)) return false;
   const approvedMs = Math.max(parseTimeMs(line.agreed_approved_at) ?? Infinity, heardSinceMs(cloud, storeId));
@@ -126,7 +130,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     const isAgreed =
       public_unit_price_cents > 0 &&
       isPaidAsSaid(line, paid / couponShare) &&
-      (againSince ? line.price_source === 'agreed' : isApproved(cloud, sale.store_id, line));
+      (againSince ? line.price_source === 'agreed' : isApproved(cloud, sale.store_id, line, judged.booked));
     if (isAgreed) {
       // Else the report would name it, and say that nothing was given away.
       if ((line.public_unit_price_cents ?? 0) < public_unit_price_cents)
@@ -144,10 +148,10 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   if (!againSince) awaitProducts(cloud, sale, cloud.nowIso());
 }
 
-function couponCents(cloud: Cloud, store: Row<'stores'>, sale: Transaction, lines: Line[]): number {
+function couponCents(cloud: Cloud, store: Row<'stores'>, sale: Transaction, lines: Line[], booked?: Booked): number {
   const { couponCentsOf } = chargesFor(cloud, store, sale, {});
   const paidFor = paidByLine(lines, sale.total_cents);
-  const offOf = (line: Line) => couponCentsOf(line, paidFor(line), isApproved(cloud, sale.store_id, line));
+  const offOf = (line: Line) => couponCentsOf(line, paidFor(line), isApproved(cloud, sale.store_id, line, booked));
   return Math.round(sumBy(lines, offOf));
 }
 
@@ -155,10 +159,16 @@ function couponCents(cloud: Cloud, store: Row<'stores'>, sale: Transaction, line
  * Call with a new sale and the discount that its till names. What a coupon has taken off is listed with those, and what the lines
  * come to beyond the total, also where that is less.
  */
-export function discountOf(cloud: Cloud, store: Row<'stores'>, sale: Transaction, saidCents: number): number {
+export function discountOf(
+  cloud: Cloud,
+  store: Row<'stores'>,
+  sale: Transaction,
+  saidCents: number,
+  booked?: Booked,
+): number {
   const lines = linesOf(cloud, sale.id);
   const cents = recordIn(sale, 'metadata').coupon_code
-    ? couponCents(cloud, store, sale, lines)
+    ? couponCents(cloud, store, sale, lines, booked)
     : sumBy(lines, ({ subtotal_cents }) => subtotal_cents) - sale.total_cents;
   return cents - saidCents > MOST_ROUNDED_CENTS ? cents : saidCents;
 }
