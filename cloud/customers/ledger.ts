@@ -117,12 +117,23 @@ export function freeSaleId(cloud: Cloud, saleId: string): void {
   save(cloud, 'credit_transactions', { ...row, deleted_at: cloud.nowIso() });
 }
 
-/** Call as a sale comes. What somebody else is said to have paid or to owe for it stays theirs, and is none of it. */
+const hasPaidFor = ({ db }: Cloud, credit_transaction_id: string): boolean =>
+  db
+    .where('payment_allocations', { credit_transaction_id, deleted_at: null })
+    .some(({ status }) => status !== 'reversed');
+
+/**
+ * Call as a sale comes. What somebody else is said to have paid or to owe for it stays theirs, and is none of it. Nor is money whose shares
+ * have paid for others by now.
+ */
 export function freeOthersEntries(cloud: Cloud, saleId: string, customerId: string | null): void {
   const holderId = survivorId(cloud, 'customers', customerId);
-  for (const { id, type, customer_id } of cloud.db.where('credit_transactions', { transaction_id: saleId }))
-    if ([...PAYMENT_ENTRIES.words, 'debit'].includes(type) && survivorId(cloud, 'customers', customer_id) !== holderId)
+  for (const { id, type, customer_id } of cloud.db.where('credit_transactions', { transaction_id: saleId })) {
+    const isPayment = PAYMENT_ENTRIES.includes(type);
+    const isOthers = survivorId(cloud, 'customers', customer_id) !== holderId;
+    if ((isOthers && (isPayment || type === 'debit')) || (isPayment && hasPaidFor(cloud, id)))
       saveLedgerRow(cloud, { id, transaction_id: null });
+  }
 }
 
 /**

@@ -516,6 +516,24 @@ test('one payment pays for one order at the door, also where its share is said t
   expect(await areTaken(rep, delivered('second'), delivered('first'))).toEqual([false, true]);
 });
 
+test('a payment that has paid for one order at the door pays for no other one that it names, and that comes later', async () => {
+  await cashier.push(...booked('first'));
+  const cash = ledgerRow('payment', -16_000, { id: 'paid', transaction_id: 'second', tender: 'cash' });
+  await rep.push(cash, allocation('paid', 'first', 16_000));
+  await cashier.push(...booked('second'));
+  expect(await areTaken(rep, delivered('first'), delivered('second'))).toEqual([true, false]);
+});
+
+test('store credit that had paid a part of an order at the door pays no more of it once that is said', async () => {
+  await cashier.push(...booked('order'), ledgerRow('payment', -8000, { id: 'credit' }));
+  await pass(1);
+  await rep.push(ofSale('order', -5), delivered('order'));
+  await rep.push(allocation('credit', 'order', 8000));
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringMatching(/₵80.00 of order #ORDER$/)]);
+});
+
 test('who is paid at the door for an order that a cheque was to pay has not let it go for less', async () => {
   await cashier.push(ledgerRow('payment', -2000), ...booked('order'));
   const cheque = ledgerRow('cheque', -16_000, { id: 'cheque', cheque_details: { status: 'pending' } });

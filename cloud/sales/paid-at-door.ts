@@ -5,11 +5,12 @@
 import { formatCurrency } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
-import { clearingOf, creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import { clearingOf, creditRowBalanceAmount, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { centsWithStatus, type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, firstText, sumBy } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { save } from '../core/rows.ts';
@@ -41,6 +42,10 @@ const paidBesideShares = (cloud: Cloud, sale_id: string): number =>
     return isBeside ? Math.max(0, 0 - creditRowBalanceAmount(entry) - centsWithStatus(shares, 'applied')) : 0;
   });
 
+/** Taken for orders that have yet to come: it seems to pay others until then. */
+const PAID_AHEAD = `SELECT total(0 - amount_cents) FROM credit_transactions paid WHERE customer_id = ? AND type IN ${PAYMENT_ENTRIES.list}
+  AND ${movesBalanceSql('paid')} AND transaction_id NOT NULL AND NOT EXISTS (SELECT 1 FROM transactions WHERE id = paid.transaction_id)`;
+
 /**
  * How much of it other money of its customer pays. That is the oldest order's, by its date. But what had paid for others before this one came
  * onto the account is no credit. Those that have yet to leave are asked about at their own door.
@@ -53,7 +58,8 @@ function creditFor(cloud: Cloud, { customer_id }: Sale, { id, coveredCents }: Op
   };
   const owed = openOrdersOfCustomer(cloud, customer_id).filter((other) => other.id !== id && openCents(other) > 0);
   const taken = owed.filter((other) => !isToLeave(other) && cloud.db.number(CHARGED_BEFORE, other.id, id));
-  return Math.max(0, coveredCents - paidBesideShares(cloud, id) - sumBy(taken, openCents));
+  const aheadCents = cloud.db.number(PAID_AHEAD, customer_id);
+  return Math.max(0, coveredCents - paidBesideShares(cloud, id) - aheadCents - sumBy(taken, openCents));
 }
 
 /** Call once an order is handed over. Its payment may come right behind, and so may what says that there was none. */
@@ -88,6 +94,27 @@ function bouncedFor(cloud: Cloud, saleId: string): { cents: number; at: string }
     }));
 }
 
+/** Whatever has changed of it since, such as the visit on which it was taken. */
+const heardAtOf = (cloud: Cloud, table: string, { id, created_at }: { id: string; created_at: string }): string =>
+  firstText(asRecord(uploadsOf(cloud, table, id)[0]?.answer).server_timestamp) ?? created_at;
+
+/** What was there as it left, and is a share of it only since then, has paid nothing more. */
+function sharedSince(cloud: Cloud, sale_id: string, handedOverAt: string): number {
+  const shares = (['payment_allocations', 'use_credit_allocations'] as const).flatMap((table) =>
+    cloud.db
+      .where(table, { sale_id, status: 'applied', deleted_at: null })
+      .filter((share) => heardAtOf(cloud, table, share) > handedOverAt),
+  );
+  const wasThere = (share: JsonRecord) => {
+    const payment = cloud.db.get('credit_transactions', firstText(share.credit_transaction_id));
+    return !payment || heardAtOf(cloud, 'credit_transactions', payment) <= handedOverAt;
+  };
+  return sumBy(
+    shares.filter((share) => wasThere({ ...share })),
+    (share) => share.amount_cents,
+  );
+}
+
 interface Owed {
   cents: number;
   why?: 'bounced' | 'waits';
@@ -99,7 +126,8 @@ function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): Owed {
   const order = openOrder(cloud, sale);
   const bounced = bouncedFor(cloud, sale.id);
   const later = bounced.filter(({ at }) => at > handedOverAt);
-  const coveredSince = order.coveredCents - creditAtDoor(cloud, order);
+  const creditCents = Math.max(0, creditAtDoor(cloud, order) - sharedSince(cloud, sale.id, handedOverAt));
+  const coveredSince = order.coveredCents - creditCents;
   const own = coveredSince > 0 ? Math.min(coveredSince, paidBesideShares(cloud, sale.id)) : 0;
   const cents = openCents(order) + coveredSince - own - sumBy(later, (cheque) => cheque.cents);
   if (later.length < bounced.length) return { cents, why: 'bounced' };
@@ -148,10 +176,7 @@ interface MovedMoney {
 function isJustTaken(cloud: Cloud, paymentId: string | null): boolean {
   const payment = cloud.db.get('credit_transactions', paymentId);
   if (payment?.recorded_by !== cloud.workerId) return false;
-  // Whatever has changed of it since, such as the visit on which it was taken.
-  const [first] = uploadsOf(cloud, 'credit_transactions', payment.id);
-  const heardAt = firstText(asRecord(first?.answer).server_timestamp) ?? payment.created_at;
-  return heardAt >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
+  return heardAtOf(cloud, 'credit_transactions', payment) >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
 }
 
 /**
