@@ -142,7 +142,14 @@ export const couponCalls = {
     body: {
       coupon_code: text,
       customer_id: maybe(text),
-      items: [orMore({ subtotal_cents: cents, unit_price_cents: maybe(cents), public_unit_price_cents: maybe(cents) })],
+      items: [
+        orMore({
+          subtotal_cents: cents,
+          quantity: maybe(number),
+          unit_price_cents: maybe(cents),
+          public_unit_price_cents: maybe(cents),
+        }),
+      ],
       subtotal_cents: maybe(cents),
       ...leftAlone({ partner_id: maybe(text), total_cents: maybe(cents) }),
     },

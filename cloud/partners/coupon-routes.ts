@@ -16,7 +16,11 @@ const couponRecord = (coupon: Row<'coupons'>) => ({ ...coupon, is_active: Boolea
 function discountOf(line: JsonRecord, percent: number): number {
   const charged = nonNegativeCents(line.subtotal_cents);
   const [unit, publicUnit] = [firstNumber(line.unit_price_cents), firstNumber(line.public_unit_price_cents)];
-  const atPublicPrice = unit && publicUnit && publicUnit > 0 ? (charged * publicUnit) / unit : charged;
+  const priced = unit ? charged / unit : 0;
+  // The price of one may be rounded, where somebody agreed to a total.
+  const said = firstNumber(line.quantity) ?? priced;
+  const quantity = unit && Math.abs(said * unit - charged) <= said / 2 ? said : priced;
+  const atPublicPrice = publicUnit && publicUnit > 0 && quantity > 0 ? quantity * publicUnit : charged;
   return Math.max(0, charged - nonNegativeCents((atPublicPrice * (100 - percent)) / 100));
 }
 

@@ -152,16 +152,14 @@ test('a coupon gives a member the better of itself and the book, and nobody else
     public_unit_price_cents: 1000,
     subtotal_cents: unit_price_cents * 2,
   });
-  const preview = (coupon_code: string, customer_id = boadi) =>
-    previewPosCouponTotals(storeId, {
-      coupon_code,
-      customer_id,
-      partner_id: groupId,
-      items: [1000, 980, 900].map(line),
-    });
+  const preview = (coupon_code: string, customer_id = boadi, items: object[] = [1000, 980, 900].map(line)) =>
+    previewPosCouponTotals(storeId, { coupon_code, customer_id, partner_id: groupId, items });
   const refused = { discountCents: 0, message: COUPON_NOT_USABLE };
 
   expect((await preview('akwaaba5')).discountCents).toBe(100 + 60 + 0);
+  // Somebody agreed to 856.50 for 300, which is 2.855 for one.
+  const agreed = { quantity: 300, unit_price_cents: 286, public_unit_price_cents: 300, subtotal_cents: 85_650 };
+  expect((await preview('akwaaba5', boadi, [agreed])).discountCents).toBe(85_650 - 0.95 * 90_000);
   expect(await preview('AKWAABA5', kofi)).toEqual(refused);
   const old = { code: 'OLD', percent_off: 50, valid_from: null, valid_to: '2020-01-01' };
   // The second press, after a lost answer: as it was, and corrected.
