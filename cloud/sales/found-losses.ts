@@ -58,11 +58,15 @@ function noteLatePut(cloud: Cloud, { id, store_id }: JsonRecord, user_id = cloud
 }
 
 /** By others than whoever has put something there: they could type for a moment that it is. */
-const COUNTED_SINCE = `SELECT quantity_change AS found, quantity_after AS counted, created_at
+const COUNTED_SINCE = `SELECT quantity_change AS found, created_at
   FROM inventory_adjustments m WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place
     AND reference_type = 'count' AND created_at >= @since
     AND @by NOT IN (coalesce(adjusted_by, ''), coalesce(${sentBySql('inventory', 'm.id')}, ''))
   ORDER BY created_at DESC, rowid DESC`;
+
+/** By all that is known now: whoever puts something there could raise the record for that moment. */
+const LAY_THERE = `SELECT total(quantity_change) FROM inventory_adjustments
+  WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place AND created_at <= @at`;
 
 const ADDED_UP_FOR_MS = 30 * DAY_MS;
 
@@ -89,7 +93,8 @@ function missedOf(cloud: Cloud, puts: Movement[], by: string | null): { missed: 
   const floor = floorId(String(first.store_id));
   const place = { product: first.product_id, store: first.store_id, floor, place: first.location_id ?? floor };
   const since = { ...place, since: first.created_at, by: by ?? '-' };
-  const counts = cloud.db.all<{ found: number; counted: number; created_at: string }>(COUNTED_SINCE, since);
+  const counts = cloud.db.all<{ found: number; created_at: string }>(COUNTED_SINCE, since);
+  const [last] = counts;
   let [put, found, next, missed] = [0, 0, 0, 0];
   for (const { created_at, quantity_change } of newestFirst) {
     put += quantity_change;
@@ -97,7 +102,7 @@ function missedOf(cloud: Cloud, puts: Movement[], by: string | null): { missed: 
       found += count.found;
     missed = Math.max(missed, Math.min(put, 0 - found));
   }
-  return { missed, counted: counts[0]?.counted ?? 0 };
+  return { missed, counted: last ? cloud.db.number(LAY_THERE, { ...place, at: last.created_at }) : 0 };
 }
 
 /** Zero where as many may be missing from any shelf. */
@@ -183,16 +188,21 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
 
 const AT_PLACE = 'product_id = @product AND coalesce(location_id, @floor) = @place';
 
-/** Whether a count found more than were on record, where there had been none on the day before. */
+/** Whether a count found more than were on record, where nobody else had moved any by the day before. */
 const IS_FIRST_THERE = `SELECT quantity_before < quantity_change AND NOT EXISTS (SELECT 1 FROM inventory_adjustments known
-    WHERE ${AT_PLACE} AND known.rowid < line.rowid AND julianday(known.created_at) < julianday(line.created_at) - 1)
+    WHERE ${AT_PLACE} AND known.rowid < line.rowid AND julianday(known.created_at) < julianday(line.created_at) - 1
+      AND known.quantity_change <> 0 AND @by NOT IN (coalesce(known.adjusted_by, ''), coalesce(${sentBySql('inventory', 'known.id')}, '')))
   FROM inventory_adjustments line WHERE reference_type = 'count' AND reference_id = @count AND ${AT_PLACE} ORDER BY rowid LIMIT 1`;
 
 /** As with a new product, what lay there was on no record yet. So it misses nothing of what is said later to have come before. */
-function isOpening(cloud: Cloud, { reference_id, product_id, store_id, location_id }: JsonRecord): boolean {
+function isOpening(
+  cloud: Cloud,
+  { reference_id, product_id, store_id, location_id }: JsonRecord,
+  by: string | null,
+): boolean {
   const floor = floorId(String(store_id));
   const there = { product: String(product_id), floor, place: firstText(location_id) ?? floor };
-  return cloud.db.number(IS_FIRST_THERE, { ...there, count: String(reference_id) }) === 1;
+  return cloud.db.number(IS_FIRST_THERE, { ...there, count: String(reference_id), by: by ?? '-' }) === 1;
 }
 
 /**
@@ -216,7 +226,7 @@ function noteExplained(
       amount: 0,
       by: (isTypedAnew ? null : byIds.get(cause?.id)) ?? cause?.adjusted_by ?? null,
     };
-    const isFound = cause !== undefined && isPutByHand(cause) && isOpening(cloud, count);
+    const isFound = cause !== undefined && isPutByHand(cause) && isOpening(cloud, count, by);
     const less = isFound ? before - after : Math.min(0, after) - Math.min(0, before);
     if (cause) explained.set(causeId, { amount: amount + (isTypedAnew ? Math.max(0, less) : less), by });
     before = after;

@@ -456,6 +456,33 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
     },
   ],
   [
+    'have thousands there on paper for that moment',
+    async (timestamp) => {
+      const { warehouseId: warehouse } = DEMO_BUSINESS;
+      await manager.push(movement(9000, { adjustment_type: 'restock', location_id: warehouse }));
+      const keeper = await cloud.signIn('esi');
+      const send = async (places: JsonRecord) => {
+        const items = [{ product_id: RICE, quantity: 9000 }];
+        const { id } = await keeper.succeed('POST', '/transfers', { ...places, items });
+        for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+      };
+      await send({ source_location_id: warehouse });
+      await keeper.push(movement(48, { adjustment_type: 'restock', timestamp }));
+      await send({ destination_location_id: warehouse });
+    },
+  ],
+  [
+    "have a colleague's session send a part of them",
+    async (timestamp) => {
+      const part = () => movement(8, { adjustment_type: 'restock', timestamp });
+      const keeper = await cloud.signIn('esi', 'adum', cashier.deviceId);
+      const { outbox_author_token } = await keeper.succeed('POST', '/sync/schema-handshake', {});
+      await keeper.push(part());
+      const colleague = await cloud.signIn('akosua', 'adum', cashier.deviceId);
+      await colleague.push({ ...part(), outbox_author_token });
+    },
+  ],
+  [
     'have entered some each day',
     async (timestamp) => {
       for (let day = 0; day < 8; day++) {
@@ -579,7 +606,7 @@ test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
   [
     'a storekeeper is asked for what she enters later, as if it had been there',
     async (timestamp) => {
-      const keeper = await signInKeeper();
+      const keeper = await cloud.signIn('esi');
       await keeper.push(movement(50, { product_id: 'oil', adjustment_type: 'received', timestamp }));
     },
     [/Esi[^:]*: 50 × Palm oil/],
@@ -591,8 +618,10 @@ test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
     [],
   ],
 ])('the manager opens a product with all that is there: %s', async (_, send, told) => {
-  const timestamp = ago(0);
+  const [keeper, timestamp] = [await signInKeeper(), ago(0)];
+  const hardlyAny = [0, 1].map((change) => movement(change, { product_id: 'oil', timestamp: ago(50) }));
   await pass(1);
+  await keeper.push(...hardlyAny);
   await openWith(manager, 100);
   await pass(1);
   await send(timestamp);
