@@ -1050,6 +1050,15 @@ test.each([
   expect(inDrawer('order')).toBe(cents);
 });
 
+test('what a Sales Rep is paid in the shop lies there, though their visit is still open and the till has named it', async () => {
+  await cashier.push(sale('sold'), saleOnAccount('owed', 5), ledgerRow('debit', 16_000, { transaction_id: 'owed' }));
+  await rep.push(visit('visit'));
+  await pass(3);
+  const atCounter = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  await atCounter.push(ledgerRow('payment', -16_000, { transaction_id: 'owed', visit_id: 'visit' }));
+  expect(inDrawer('owed')).toBe(16_000);
+});
+
 test.each([-9600, -24, -1, 0, 1])(
   'a visit on a phone that is %i hours ahead is as long as it was, though its end comes by a call',
   async (ahead) => {

@@ -40,6 +40,7 @@ import {
   noteGivenBeyond,
   saveLedgerRow,
 } from '../../customers/ledger.ts';
+import { isPaidInShop } from '../../field/visits.ts';
 import { displayName, senderText } from '../../members/members.ts';
 import { isJustHeard, noteEarlierDebt } from '../../messages/earlier-figures.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
@@ -475,6 +476,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const sale = cloud.db.get('sales', saleId);
   // A debt of somebody else would pass for that of the sale, and its customer owe nothing.
   const isForOthers = (isPayment || type === 'debit') && sale && !isCustomerOf(authored, sale);
+  const visit = cloud.db.get('agent_visits', firstText(facts.visit_id));
   const entry = {
     ...facts,
     ...(isCausedBy(facts, 'credit_spent') && !isSpentWithSale(authored, saleId, amount_cents) && { cause: null }),
@@ -482,6 +484,8 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     ...(type === 'debit' && isBeyondSale(facts) && { cause: null }),
     ...(type === 'debit' && { created_at: chargedAt(authored, saleId, timed.created_at) }),
     ...((isAfterOldVoid || isForOthers) && { transaction_id: null }),
+    // Their visit may still be open as they are back in the shop.
+    ...(isPayment && visit && isPaidInShop(cloud, visit) && { visit_id: null }),
     ...(clearing !== null && {
       cheque_details: withStepsSoFar(authored, clearing, firstText(timed.created_at) ?? undefined),
     }),
