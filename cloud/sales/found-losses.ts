@@ -51,8 +51,8 @@ const isPutByHand = ({ quantity_change, reference_type }: JsonRecord): boolean =
  * Whoever has counted knows of none that somebody says only now to have put there. What took them away may come later still. All of a
  * day are looked at together: by themselves a few are soon missing.
  */
-function noteLatePut(cloud: Cloud, { id, store_id }: JsonRecord, user_id = cloud.userId, at = cloud.nowIso()): void {
-  const news = { kind: 'late_puts', record_id: String(id), store_id: String(store_id), user_id, at };
+function noteLatePut(cloud: Cloud, { id, store_id }: JsonRecord, user_id = cloud.userId): void {
+  const news = { kind: 'late_puts', record_id: String(id), store_id: String(store_id), user_id };
   const dueAt = noonAt(cloud, news.store_id, cloud.now() + EXPLAINED_WITHIN_MS);
   gather(cloud, news, Date.parse(dueAt) - cloud.now());
 }
@@ -129,10 +129,11 @@ export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): voi
       askAbout(cloud, store.id, by, { at, line });
       continue;
     }
-    // Day by day they may still come to more.
+    // Day by day they may still come to more, with those that are due by the next noon.
     const isRecent = ({ id }: Movement) => cloud.now() - Date.parse(heardAt.get(id) ?? '') < ADDED_UP_FOR_MS;
     const kept = judged.missed > 0 ? same.filter(isRecent) : [];
-    for (const put of kept) noteLatePut(cloud, put, by, heardAt.get(put.id));
+    for (const { id } of kept)
+      gather(cloud, { kind: 'late_puts', record_id: id, store_id: store.id, user_id: by, at: heardAt.get(id) });
   }
 }
 

@@ -483,6 +483,15 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
     },
   ],
   [
+    'have entered a part before noon, and a part after it',
+    async (timestamp) => {
+      for (const hours of [10, 3]) {
+        await pass(hours);
+        await (await cloud.signIn('esi')).push(movement(8, { adjustment_type: 'restock', timestamp }));
+      }
+    },
+  ],
+  [
     'have entered some each day',
     async (timestamp) => {
       for (let day = 0; day < 8; day++) {
