@@ -382,8 +382,12 @@ function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
     const here = moved.filter(
       (change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row),
     );
-    for (const { row: put, before, by } of here)
-      if (!before && isPutByHand(put) && String(put.created_at) <= String(row.created_at)) noteLatePut(cloud, put, by);
+    for (const { row: put, before, by } of here) {
+      if (before || !isPutByHand(put) || String(put.created_at) > String(row.created_at)) continue;
+      // Another's session may have sent them. Who says that whoever has counted had put them there is asked for them.
+      const isCounters = put.adjusted_by === row.adjusted_by;
+      noteLatePut(cloud, put, isCounters ? by : (firstText(put.adjusted_by) ?? by));
+    }
     for (const [cause, rows] of Map.groupBy(here, (change) => String(change.row.reference_id))) {
       const late = rows.filter(
         (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),
