@@ -671,3 +671,20 @@ test('bags that are back from a voided sale are lost by nobody, though two have 
   await typeCount(manager, 'his', there, countedAt);
   expect([await stock(), await losses()]).toEqual([there, []]);
 });
+
+test('nobody is asked for a delivery that a count had found, though only whoever enters it has worked at that shelf', async () => {
+  const { deviceId } = await signInKeeper();
+  const enter = async (quantity: number, timestamp = ago(0)) =>
+    (await cloud.signIn('esi', 'adum', deviceId)).push(movement(quantity, { product_id: 'oil', timestamp }));
+  await manager.push(operation('products', { id: 'oil', name: 'Palm oil', price_cents: 16_000 }));
+  await enter(10);
+  await pass(48);
+  const timestamp = ago(0);
+  await pass(1);
+  const metadata = { counted_quantity: 60, counted_at: ago(0) };
+  await manager.push(movement(50, { product_id: 'oil', reference_type: 'count', metadata }));
+  await enter(50, timestamp);
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual([]);
+});
