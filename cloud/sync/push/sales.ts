@@ -198,8 +198,8 @@ function assertPaidAtDoor(authored: AuthoredOperation, sale: Sale): void {
  */
 function assertPaidBefore({ cloud }: AuthoredOperation, refund: JsonRecord): void {
   const order = cloud.db.get('sales', returnedSaleId(refund));
-  if (order?.buyer_payment_status !== 'unpaid' || isCalledOff(order) || isExchange(refund) || isShortRefund(refund))
-    return;
+  if (order?.buyer_payment_status !== 'unpaid' || isCalledOff(order) || isExchange(refund)) return;
+  if (isShortRefund(refund) && refundedCents(refund, IN_CASH) === 0) return;
   throw waitFor('payment_missing', 'Only what was paid for can be taken back.');
 }
 
