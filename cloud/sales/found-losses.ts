@@ -190,13 +190,15 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
 const AT_PLACE = 'product_id = @product AND coalesce(location_id, @floor) = @place';
 
 /** When an upload has brought it, whatever time it gives. */
-const HEARD_AT = `(SELECT min(sent.answer ->> 'server_timestamp') FROM saved_answers sent WHERE sent.row_id = known.id)`;
+const HEARD_AT = `(SELECT min(sent.answer ->> 'server_timestamp') FROM saved_answers sent WHERE sent.row_id = known.id
+  AND instr(sent.record_id, ':inventory:') = instr(sent.record_id, ':'))`;
 
-/** Whether a count found more than were on record, where none had been moved by the day before. What @by says of that may be made up since. */
+/** Whether a count found more than were on record, where none had been moved by the day before. What @by says of that counts only if it was heard then, and of no handful. */
 const IS_FIRST_THERE = `SELECT quantity_before < quantity_change AND NOT EXISTS (SELECT 1 FROM inventory_adjustments known
     WHERE ${AT_PLACE} AND known.rowid < line.rowid AND julianday(known.created_at) < julianday(line.created_at) - 1
       AND known.quantity_change <> 0 AND (@by NOT IN (coalesce(known.adjusted_by, ''), coalesce(${sentBySql('inventory', 'known.id')}, ''))
-        OR julianday(coalesce(${HEARD_AT}, known.created_at)) < julianday(line.created_at) - 1))
+        OR known.quantity_change * 10 >= line.quantity_change
+          AND julianday(coalesce(${HEARD_AT}, known.created_at)) < julianday(line.created_at) - 1))
   FROM inventory_adjustments line WHERE reference_type = 'count' AND reference_id = @count AND ${AT_PLACE} ORDER BY rowid LIMIT 1`;
 
 /** As with a new product, what lay there was on no record yet. So it misses nothing of what is said later to have come before. */
