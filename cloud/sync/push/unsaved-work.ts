@@ -23,7 +23,9 @@ import { type Standing, standsHere, termsOf, tradeOf, workOf } from './who-reads
  * them may never look at their device. A refused return is undone there.
  */
 export function tellOfRefusedWork(authored: AuthoredOperation): void {
-  const { cloud, actor, retryCount } = authored;
+  const { cloud, actor, worker, retryCount } = authored;
+  // It waits there for whoever has done it.
+  if (worker.userId !== actor.userId) return;
   const work = isReturn(sentRowOf(authored)) ? null : workOf(authored);
   if (!work || retryCount > 0 || !cloud.db.find('past_rights', { member_id: actor.member.id })) return;
   const name = displayName(cloud, actor.userId);

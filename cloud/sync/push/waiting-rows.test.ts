@@ -3,9 +3,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
-import { ago, areTaken, cashier, cloud, manager, signInKeeper, stock } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, manager, pass, readBy, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
-import { ledgerRow, movement, operation, RICE } from '../../testing/operations.ts';
+import { ledgerRow, movement, operation, RICE, sale } from '../../testing/operations.ts';
 
 let owner: TestTill;
 let keeper: TestTill;
@@ -103,4 +103,17 @@ test('a listed product has its first stock once, and from whoever may list it', 
   await list('ginger');
   await manager.push(first('ginger', 50));
   expect(await inStock('ginger')).toBe(55);
+});
+
+test('nobody is said to have done what a cashier sold who had signed in without a network, and sends herself an hour later', async () => {
+  await pass(3);
+  const made = { queued_at: ago(0), client_timestamp: ago(0), clock_ahead_ms: 0, queued_by_user_id: cashier.userId };
+  const sold = { ...sale('hers'), ...made };
+  await pass(1);
+  expect(await areTaken(await cloud.signIn('esi', 'adum', cashier.deviceId), sold)).toEqual([false]);
+  await pass(1);
+  expect(await areTaken(await cloud.signIn('akosua', 'adum', cashier.deviceId), sold)).toEqual([true]);
+  await pass(24);
+  await manager.push();
+  expect(await readBy(await cloud.signIn('abena'))).toEqual([]);
 });
