@@ -389,7 +389,8 @@ export function findSentAhead(
   const by = first?.sent_by ?? (isVoid ? undefined : null);
   if (by === undefined || (isOwnTry && by !== actor.userId)) return undefined;
   const isSame = first?.request_hash === hash;
-  if (isSame && !isVoid && !isAtSameTime(authored, first)) return datedAhead(authored, by);
+  // Two may each have done the same, as when both take goods back.
+  if (isSame && !isVoid && mayHaveRead(authored, by) && !isAtSameTime(authored, first)) return datedAhead(authored, by);
   if (by === actor.userId) {
     // One person may void a sale at two tills.
     const isAsSent = isVoid || !first || isSame || isLaterWord(authored, first);
