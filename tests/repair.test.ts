@@ -16,6 +16,14 @@ const askForRepair = () =>
     do: { merge: { recommended_action: 'repair_device' } },
   });
 
+/** Told once, and an open page may ask at any moment. */
+async function reopenForRepair(page: Page): Promise<void> {
+  const url = page.url();
+  await page.goto('about:blank');
+  await askForRepair();
+  await page.goto(url);
+}
+
 test('a power cut in mid-repair leaves a till that sells without a network, with the refused sale and the paused one', async () => {
   const before = await salesInCloud();
   const device = poweredDevice(shop.url);
@@ -61,8 +69,7 @@ test('a power cut in mid-repair leaves a till that sells without a network, with
   await expect.poll(salesInCloud).toBe(before + 1);
 
   // One that runs to its end leaves a till that sells, and sends the refused one again.
-  await askForRepair();
-  await page.reload();
+  await reopenForRepair(page);
   await unlock(page);
   await assistant(page).waitFor();
   const other = await page.context().newPage();
@@ -93,8 +100,7 @@ const SLOW_MS = 20_000;
 test('while a repair downloads the outlet, the till sells on, and keeps an open sale and all that was sold', async () => {
   const before = await salesInCloud();
   const page = await shop.openRegister('abena');
-  await askForRepair();
-  await page.reload();
+  await reopenForRepair(page);
   await unlockAs(page, 'abena');
   await assistant(page).waitFor();
   await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { delay_ms: SLOW_MS } });
