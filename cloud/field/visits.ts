@@ -34,7 +34,10 @@ export function fieldActorOf(call: Call, ...needs: Need[]): Actor {
 
 export const atFieldOutlet = entry(fieldActorOf);
 
-export const END_FIELDS = ['ended_at', 'end_latitude', 'end_longitude', ...enteredColumns('agent_visits')];
+/** When and where its rep left. */
+const LEFT = ['ended_at', 'end_latitude', 'end_longitude'];
+
+export const END_FIELDS = [...LEFT, ...enteredColumns('agent_visits')];
 
 /** A phone's clock may be corrected between two visits. Of a shorter one, half its time. */
 const OVERLAP_MS = 5000;
@@ -144,7 +147,7 @@ export function lackedBy(visit: Row<'agent_visits'>, end: JsonRecord): JsonRecor
   const isEarlier = visit.ended_at !== null && (firstText(end.ended_at) ?? visit.ended_at) < visit.ended_at;
   if (wentWithDay(visit) && isEarlier) return pick(end, END_FIELDS);
   const lacked = missingIn(visit, wentWithDay(end) ? omit(end, ['notes']) : end);
-  return isEarlier ? { ...lacked, ...pick(end, ['ended_at', 'end_latitude', 'end_longitude']) } : lacked;
+  return isEarlier ? { ...lacked, ...pick(end, LEFT) } : lacked;
 }
 
 /**

@@ -51,6 +51,10 @@ export const sentBySql = (kind: Sent, rowId: string): string =>
   `(SELECT iif(sent.is_proven, substr(sent.record_id, 1, instr(sent.record_id, ':') - 1), sent.sent_by)
     FROM saved_answers sent WHERE sent.row_id = ${rowId} AND ${isOfKindSql(kind)} ORDER BY sent.rowid LIMIT 1)`;
 
+/** When an upload has brought a record, whatever time that gives. Null where none has. */
+export const heardAtSql = (kind: Sent, rowId: string): string =>
+  `(SELECT min(answer ->> 'server_timestamp') FROM saved_answers WHERE row_id = ${rowId} AND ${isOfKindSql(kind)})`;
+
 /** Over a row `m` of a count. What the cloud has corrected of it, at the same time, is as much its first sender's word. */
 export const countSentBySql = `coalesce(${sentBySql('inventory', 'm.id')}, (SELECT ${sentBySql('inventory', 'line.id')}
   FROM inventory_adjustments line WHERE line.product_id = m.product_id AND line.store_id = m.store_id AND line.location_id IS m.location_id

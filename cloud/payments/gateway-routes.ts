@@ -63,7 +63,10 @@ function initiate({ cloud, body, actor }: WorkCall) {
   create(cloud, 'charges', {
     ...charge,
     ...askedBy(cloud, actor.store.id),
-    ...{ id, customer_id, method, due_ms: cloud.now() + CARD_LAPSES_MS },
+    id,
+    customer_id,
+    method,
+    due_ms: cloud.now() + CARD_LAPSES_MS,
   });
   const authorization_url = `http://localhost:${new URL(cloud.mediaUrl).port}/api/payments/checkout/${id}`;
   return { payment: { reference: id, authorization_url, access_code: id } };

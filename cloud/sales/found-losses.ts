@@ -10,6 +10,7 @@ import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import {
   displayName,
+  heardAtSql,
   joinSenders,
   memberOfBusiness,
   othersInCharge,
@@ -24,7 +25,7 @@ import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { firstIdsOf, type HeardMovement, heardSince, placeOf } from '../stock/heard-movements.ts';
 import { floorId } from '../stock/locations.ts';
-import type { Movement } from '../stock/movements.ts';
+import { type Movement, stockBefore } from '../stock/movements.ts';
 import { noteOtherRecord, WORTH_A_WORD_CENTS } from '../stock/other-record.ts';
 import { TOLERANCE } from './lines.ts';
 import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
@@ -64,10 +65,6 @@ const COUNTED_SINCE = `SELECT quantity_change AS found, created_at
     AND @by NOT IN (coalesce(adjusted_by, ''), coalesce(${sentBySql('inventory', 'm.id')}, ''))
   ORDER BY created_at DESC, rowid DESC`;
 
-/** By all that is known now: whoever puts something there could raise the record for that moment. */
-const LAY_THERE = `SELECT total(quantity_change) FROM inventory_adjustments
-  WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place AND created_at <= @at`;
-
 const ADDED_UP_FOR_MS = 30 * DAY_MS;
 
 /** In cedis. What costs more, people count with care. */
@@ -102,7 +99,10 @@ function missedOf(cloud: Cloud, puts: Movement[], by: string | null): { missed: 
       found += count.found;
     missed = Math.max(missed, Math.min(put, 0 - found));
   }
-  return { missed, counted: last ? cloud.db.number(LAY_THERE, { ...place, at: last.created_at }) : 0 };
+  const shelf = cloud.db.get('inventory_locations', place.place);
+  // By all that is known now: whoever puts something there could raise the record for that moment.
+  const counted = last && shelf ? stockBefore(cloud, shelf, first.product_id, last.created_at, '') : 0;
+  return { missed, counted };
 }
 
 /** Zero where as many may be missing from any shelf. */
@@ -189,16 +189,12 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
 
 const AT_PLACE = 'product_id = @product AND coalesce(location_id, @floor) = @place';
 
-/** When an upload has brought it, whatever time it gives. */
-const HEARD_AT = `(SELECT min(sent.answer ->> 'server_timestamp') FROM saved_answers sent WHERE sent.row_id = known.id
-  AND instr(sent.record_id, ':inventory:') = instr(sent.record_id, ':'))`;
-
 /** Whether a count found more than were on record, where none had been moved by the day before. What @by says of that counts only if it was heard then, and of no handful. */
 const IS_FIRST_THERE = `SELECT quantity_before < quantity_change AND NOT EXISTS (SELECT 1 FROM inventory_adjustments known
     WHERE ${AT_PLACE} AND known.rowid < line.rowid AND julianday(known.created_at) < julianday(line.created_at) - 1
       AND known.quantity_change <> 0 AND (@by NOT IN (coalesce(known.adjusted_by, ''), coalesce(${sentBySql('inventory', 'known.id')}, ''))
         OR known.quantity_change * 10 >= line.quantity_change
-          AND julianday(coalesce(${HEARD_AT}, known.created_at)) < julianday(line.created_at) - 1))
+          AND julianday(coalesce(${heardAtSql('inventory', 'known.id')}, known.created_at)) < julianday(line.created_at) - 1))
   FROM inventory_adjustments line WHERE reference_type = 'count' AND reference_id = @count AND ${AT_PLACE} ORDER BY rowid LIMIT 1`;
 
 /** As with a new product, what lay there was on no record yet. So it misses nothing of what is said later to have come before. */

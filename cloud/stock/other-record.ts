@@ -16,10 +16,7 @@ import { TOLERANCE } from '../sales/lines.ts';
 import { EXPLAINED_WITHIN_MS } from '../sales/taken-for-orders.ts';
 import { type HeardMovement, heardSince, placeOf } from './heard-movements.ts';
 import { floorId } from './locations.ts';
-import type { Movement } from './movements.ts';
-
-const ON_RECORD = `SELECT total(quantity_change) FROM inventory_adjustments
-  WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place`;
+import { type Movement, stockAt } from './movements.ts';
 
 /** Most count again for less. */
 export const WORTH_A_WORD_CENTS = 100_00;
@@ -59,9 +56,9 @@ function takenThere(cloud: Cloud, { device_key }: Row<'untyped_counts'>, moved: 
 function unseenOf(cloud: Cloud, row: JsonRecord, heard: readonly HeardMovement[], isExplained: boolean): number {
   const left = cloud.db.get('untyped_counts', String(row.id));
   if (!left?.told_at || left.shown === null || Date.parse(left.told_at) < cloud.log.floorMs) return 0;
-  const [floor, postedAt] = [floorId(String(row.store_id)), String(row.created_at)];
-  const place = { product: String(row.product_id), store: String(row.store_id), floor };
-  const now = cloud.db.number(ON_RECORD, { ...place, place: String(row.location_id ?? floor) });
+  const postedAt = String(row.created_at);
+  const place = cloud.db.get('inventory_locations', String(row.location_id ?? floorId(String(row.store_id))));
+  const now = place ? stockAt(cloud, place, String(row.product_id)) : 0;
   const knownAt = (time: string) => {
     const later = heard.filter(({ heard_ms }) => heard_ms > Date.parse(time));
     const own = isExplained ? later.filter(({ created_at }) => created_at <= postedAt) : [];
