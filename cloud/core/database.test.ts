@@ -27,6 +27,22 @@ test('a list that a transaction has read before follows each of its writes', () 
   });
 });
 
+test('what was looked for ahead follows each write as well', () => {
+  db.transaction(() => {
+    add('1', 'a');
+    db.lookAhead('merged_ids', 'id', ['1', '2']);
+    db.lookAhead('merged_ids', 'winner_id', ['a', 'b', 'c']);
+    const both = () => db.where('merged_ids', { id: '2', winner_id: 'b' });
+    expect([db.get('merged_ids', '2'), both(), idsOf('a')]).toEqual([undefined, [], ['1']]);
+    add('2', 'b');
+    expect([db.get('merged_ids', '2')?.winner_id, both().length, idsOf('b')]).toEqual(['b', 1, ['2']]);
+    db.put('merged_ids', { id: '1', winner_id: 'c' }, db.get('merged_ids', '1'));
+    expect([idsOf('a'), idsOf('c')]).toEqual([[], ['1']]);
+    db.run("UPDATE merged_ids SET winner_id = 'a'");
+    expect([idsOf('a'), idsOf('b')]).toEqual([['1', '2'], []]);
+  });
+});
+
 test('every statement sees the last state of a new row, and none sees one that was taken back', () => {
   const stored = () => db.all('SELECT id, winner_id FROM merged_ids ORDER BY rowid').map((row) => ({ ...Object(row) }));
   const become = (id: string, winner_id: string) => db.put('merged_ids', { id, winner_id }, db.get('merged_ids', id));

@@ -34,6 +34,7 @@ const sqlOf = oncePerTable((table) => {
     /** By the columns that they name: putting a statement together takes longer than running it. */
     select: new Map<string, string>(),
     update: new Map<string, string>(),
+    ahead: new Map<string, string>(),
   };
 });
 
@@ -335,6 +336,27 @@ export class Database {
     // For a sorted answer SQLite makes a table of its own, which takes far longer than to find a few rows.
     if (found.length > 1) found.sort(([a], [b]) => a - b);
     return found.map((row) => makeRow(table, row as Stored[], 1));
+  }
+
+  /**
+   * Each of these values is asked for soon, be it with others beside it. Together they take a fraction of the time, above all where
+   * hardly any is there.
+   */
+  lookAhead(table: TableName, column: string, values: readonly string[]): void {
+    if (this.#depth === 0 || values.length === 0 || this.#isEmpty(table)) return;
+    const { names, ahead } = sqlOf(table);
+    const sql = () => `SELECT rowid, ${names} FROM ${table} t WHERE t.${column} IN (SELECT value FROM json_each(?))`;
+    const found = Map.groupBy(
+      this.#rows(table, textFor(ahead, [column], sql), [JSON.stringify(values)]),
+      (row) => row[column],
+    );
+    const known = this.#knownOf(table);
+    const isKey = String(tableOf(table).primaryKey) === column;
+    for (const value of values) {
+      const rows = found.get(value) ?? [];
+      if (isKey) known.keep([value], rows[0] ?? null);
+      else known.keepList(column, value, rows);
+    }
   }
 
   #isEmpty(table: TableName): boolean {

@@ -37,6 +37,9 @@ export class KnownRows {
   /** By the columns that were asked for, and then by their values. */
   readonly #lists = new Map<string, { columns: readonly string[]; byValues: Map<string, StoredRow[]> }>();
 
+  /** Values that no row has, by column. */
+  readonly #missing = new Map<string, Set<unknown>>();
+
   /** Null for a row that isn't there, undefined where nobody has asked yet. */
   row(key: readonly Stored[]): StoredRow | null | undefined {
     return this.#rows.get(placeOf(key));
@@ -47,16 +50,32 @@ export class KnownRows {
     this.#rows.set(placeOf(key), row);
   }
 
-  /** The rows with these values, in the order in which they were made. */
-  list(columns: readonly string[], values: readonly Stored[], read: () => StoredRow[]): StoredRow[] {
+  #listsOf(columns: readonly string[]) {
     const name = String(columns);
     const lists = this.#lists.get(name) ?? { columns, byValues: new Map<string, StoredRow[]>() };
     this.#lists.set(name, lists);
-    const { byValues } = lists;
+    return lists;
+  }
+
+  /** All that have the value. */
+  keepList(column: string, value: string, rows: StoredRow[]): void {
+    const { byValues } = this.#listsOf([column]);
+    if (byValues.size >= MOST_KNOWN) byValues.clear();
+    if (rows.length <= LONGEST_LIST) byValues.set(listPlaceOf([value]), rows);
+    if (rows.length > 0) return;
+    const missing = this.#missing.get(column) ?? new Set();
+    this.#missing.set(column, missing.add(value));
+  }
+
+  /** The rows with these values, in the order in which they were made. */
+  list(columns: readonly string[], values: readonly Stored[], read: () => StoredRow[]): StoredRow[] {
+    const { byValues } = this.#listsOf(columns);
     const place = listPlaceOf(values);
     const known = byValues.get(place);
     if (known) return [...known];
-    const rows = read();
+    const isMissing =
+      this.#missing.size > 0 && columns.some((column, at) => this.#missing.get(column)?.has(values[at]));
+    const rows = isMissing ? [] : read();
     if (byValues.size >= MOST_KNOWN) byValues.clear();
     if (rows.length <= LONGEST_LIST) byValues.set(place, rows);
     return [...rows];
@@ -66,6 +85,7 @@ export class KnownRows {
   note(key: readonly Stored[], row: StoredRow, before: StoredRow | undefined): void {
     this.isEmpty = false;
     this.keep(key, row);
+    for (const [column, missing] of this.#missing) missing.delete(row[column]);
     for (const { columns, byValues } of this.#lists.values()) {
       const place = listPlaceOf(valuesOf(row, columns));
       // A new row is the last of its list.

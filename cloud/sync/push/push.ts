@@ -37,6 +37,7 @@ import { readPlace } from '../pull.ts';
 import { applyOperation, applyTogether, conflictOf, handlerOf } from './apply.ts';
 import { actorFor, noteUnproven } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
+import { lookAhead } from './look-ahead.ts';
 import { noteSent, withClockPutRight } from './made-at.ts';
 import { isRemoval, namedOutletId, type Operation, readOperations, sentIdOf } from './operation.ts';
 import { findSentAhead, tellOfSentAhead } from './sent-ahead.ts';
@@ -161,6 +162,7 @@ export function push(call: WorkCall): JsonRecord {
 
 function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
   const { cloud, actor: caller } = call;
+  lookAhead(cloud, operations);
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   keepLosses(cloud, caller.store);
