@@ -31,6 +31,17 @@ const IS_AHEAD_OF_ITS_CREATE = `(instr(payload, '"base_version"') > 0 AND ${earl
 )})`;
 
 /**
+ * How much goes back with a void, or with an order of which nothing is found, the cloud judges by what had paid for it. Of
+ * an order that is new there, the payment goes up only in the next round.
+ */
+const IS_AHEAD_OF_ITS_PAYMENT = `(entity_type IN ('transactions', 'sales') AND ${earlierRow(
+  `older.operation = 'update' AND older.entity_type = 'transactions' AND ${sqlNotTerminal('older')}
+   AND older.entity_id IN (sync_queue.entity_id, (sync_queue.payload ->> '$.store_id') || ':' || sync_queue.entity_id)
+   AND EXISTS (SELECT 1 FROM sync_queue made WHERE made.rowid < older.rowid AND ${sqlOutboxStillSending('made')}
+     AND made.operation = 'create' AND made.entity_type = older.entity_type AND made.entity_id = older.entity_id)`,
+)})`;
+
+/**
  * Units and volume prices are saved together with their product, so they go up once that edit is taken. Otherwise the
  * cloud could refuse a new base unit and take away the old one.
  */
@@ -47,7 +58,7 @@ const HAS_RESTING_PARENT = `(COALESCE(retry_policy_reason, '') = 'waiting_for_pa
 
 /** Rows for which it is too early are left for a later round, or a later push. */
 export const SQL_IS_ITS_TURN = `NOT ${IS_AHEAD_OF_ITS_ORDER} AND NOT ${IS_AHEAD_OF_ITS_CREATE}
-  AND NOT ${IS_AHEAD_OF_ITS_PRODUCT} AND NOT ${HAS_RESTING_PARENT}`;
+  AND NOT ${IS_AHEAD_OF_ITS_PAYMENT} AND NOT ${IS_AHEAD_OF_ITS_PRODUCT} AND NOT ${HAS_RESTING_PARENT}`;
 
 /** Not in Review, nor waiting for what is there: those may stay for days, and no repair can wait that long. */
 export const SQL_ON_ITS_WAY = `${sqlOutboxStillSending()} AND ${SQL_IS_ITS_TURN}`;
