@@ -146,6 +146,31 @@ describe('not due any more', () => {
     expect([inDrawers() - before, await messages()]).toEqual([due, []]);
   });
 
+  const settle = () => cashier.succeed('POST', '/payments/sales/order/settle-cash');
+  const voidUnheard = () => manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), {}) }));
+
+  test.each<[string, () => Promise<unknown>, object]>([
+    ['a till', () => cashier.push(paid(16_000)), {}],
+    ['a call', settle, {}],
+    ['a call, from a customer whose account knows nothing of it', settle, AKUA],
+  ])('cash of which %s tells before a void that had not heard of it stays with whoever took it', async (_, pay, of) => {
+    const before = inDrawers();
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...of }));
+    await pay();
+    await pass(1);
+    await voidUnheard();
+    await pass(26);
+    await manager.push();
+    const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+    expect(Object.values(paidTwice)).toEqual([{ cents: 16_000, byCustomer: true, visit_id: null, by: cashier.userId }]);
+    expect([inDrawers() - before, await messages()]).toEqual([16_000, []]);
+    // The owner had given it back by a void of her own, before she heard of the first.
+    await (await cloud.signIn('abena')).push(sale('order', 5, { ...AT_DOOR, ...voided(ago(2), { cash: 16_000 }) }));
+    const { paidTwice: closed } = (await cloud.row('transactions', 'order')).metadata;
+    expect(Object.values(closed)).toMatchObject([{ end: 'came_back' }]);
+    expect([inDrawers() - before, await owed()]).toEqual([0, 0]);
+  });
+
   test.each([
     ['nothing', { cash_paid_cents: 0 }],
     ['a card payment', { card_paid_cents: 16_000 }],

@@ -8,8 +8,9 @@ import { codCollectCreditIdForSale, missingDebtIdForSale } from '#lib/trade/mone
 import { joinNotes, notesWith } from '#lib/trade/money/ledger-notes.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
-import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
+import { clearedDebtCents, inAllCents, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
+import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
@@ -43,6 +44,7 @@ import {
   returnedSaleId,
   takeReturnCreditsBack,
 } from './returns.ts';
+import { returnedCents } from './sale-money.ts';
 import { cashAtTill, isPaidFor, leftToPay, moneyOf, refreshSale } from './sale-state.ts';
 import { deliveryTimes, laterStage, stageMetadata } from './stages.ts';
 
@@ -424,6 +426,19 @@ function payOntoAccount(cloud: Cloud, transaction: Transaction, cents: number, p
   });
 }
 
+/**
+ * A till has called an order off, and not heard that somebody was paid for it at the door. As where that payment comes behind
+ * the void, they have the money until its customer gets it back.
+ */
+function notePaidUnheard(cloud: Cloud, after: Transaction): void {
+  const { id, visit_id, metadata } = after;
+  const { paidAt, void: noted } = asRecord(metadata);
+  const backCents = inAllCents(refundsOf({ metadata: noted })) + returnedCents(cloud, id);
+  if (undoingOf(after) !== 'void' || !paidAt || backCents > 0) return;
+  const { paid_by: by } = save(cloud, 'sale_tenders', { id, settled: false });
+  notePaidTwice(cloud, id, { at: paidAt, cents: cashAtTill(after), byCustomer: true, visit_id, by });
+}
+
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sent: JsonRecord): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
@@ -457,6 +472,7 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
       ...(isSentBack && { store_funds_status: 'reversed' }),
     });
     takeReturnCreditsBack(cloud, id);
+    notePaidUnheard(cloud, after);
   }
 }
 
