@@ -141,6 +141,7 @@ const CLOSING = {
         packedBy: writtenHere,
         onAccount: writtenHere,
         byCustomer: writtenHere,
+        byCard: writtenHere,
         by: writtenHere,
         visit_id: writtenHere,
         closedAt: time,

@@ -99,6 +99,9 @@ describe('shares of a payment', () => {
   });
 });
 
+const SLIP = `SELECT total(cents) FROM money_movements WHERE sale_id = 'order' AND ${ON_TERMINAL_SLIP}`;
+const onSlip = () => cloud.cloud.db.number(SLIP);
+
 describe('not due any more', () => {
   const paid = (cash_paid_cents?: number) =>
     operation(
@@ -171,6 +174,43 @@ describe('not due any more', () => {
     expect([inDrawers() - before, await owed()]).toEqual([0, 0]);
   });
 
+  const byCard = (till: TestTill) =>
+    till.push(
+      change('order', { metadata: { card_paid_cents: 16_000 } }),
+      operation(
+        'transactions',
+        {
+          transaction: { id: 'order', payment_status: 'completed', metadata: { card_paid_cents: 16_000 } },
+        },
+        'update',
+      ),
+    );
+  test.each<[string, (() => unknown)[], cash: number, slip: number]>([
+    ['paid in cash at another till', [() => manager.push(paid(16_000)), () => byCard(cashier)], 16_000, 16_000],
+    ['paid by card at another till', [() => byCard(manager), () => byCard(cashier)], 0, 32_000],
+    ['cancelled', [cancel, () => byCard(cashier)], 0, 16_000],
+    ['voided', [voidUnheard, () => byCard(cashier)], 0, 16_000],
+    ['voided unheard since', [() => byCard(cashier), voidUnheard], 0, 16_000],
+  ])(
+    'what a card has paid for an order that was %s stands on the slip, and goes back in cash',
+    async (_, steps, cash, slip) => {
+      const before = inDrawers();
+      await cashier.push(sale('order', 5, AT_DOOR));
+      for (const step of steps) {
+        await step();
+        await pass(1);
+      }
+      const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+      expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, byCustomer: true, by: cashier.userId }]);
+      expect([inDrawers() - before, onSlip()]).toEqual([cash, slip]);
+      const closing = { [Object.keys(paidTwice)[0] ?? '']: { closedAt: ago(0), end: 'came_back' } };
+      await manager.push(
+        operation('transactions', { transaction: { id: 'order', metadata: { paidTwice: closing } } }, 'update'),
+      );
+      expect([inDrawers() - before, onSlip(), await messages()]).toEqual([cash - 16_000, slip, []]);
+    },
+  );
+
   test.each([
     ['nothing', { cash_paid_cents: 0 }],
     ['a card payment', { card_paid_cents: 16_000 }],
@@ -185,8 +225,6 @@ describe('not due any more', () => {
 });
 
 describe('little by little', () => {
-  const SLIP = `SELECT total(cents) FROM money_movements WHERE sale_id = 'order' AND ${ON_TERMINAL_SLIP}`;
-
   test.each([
     ['little by little', 20, 5],
     ['at once', 1, 100],
@@ -197,7 +235,7 @@ describe('little by little', () => {
     for (let left = 16_000 - cents; left >= 16_000 - times * cents; left -= cents)
       await cashier.push(change('order', { metadata: { card_paid_cents: left } }));
     const isTold = (await readBy(manager, 'lost_money')).length > 0;
-    expect(isTold || cloud.cloud.db.number(SLIP) === 16_000).toBe(true);
+    expect(isTold || onSlip() === 16_000).toBe(true);
   });
 });
 

@@ -22,6 +22,8 @@ interface Again {
   onAccount?: true;
   /** Somebody has paid it who owed nothing any more, on that visit if on one. */
   byCustomer?: true;
+  /** Through the shop's card terminal. */
+  byCard?: true;
   visit_id?: string | null;
   /** Else whoever says so just now. */
   by?: string | null;

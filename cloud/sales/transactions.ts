@@ -399,6 +399,15 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
   return isKnown ? 0 : Math.max(0, leftToPay(cloud, sale, moneyOf(cloud, sale.id).received));
 }
 
+/**
+ * What the card terminal has paid for an order on nobody's account that a colleague was paid for, or called off, unheard. Its
+ * till says so by a row that names nothing else of the order.
+ */
+function byCardNotDue(cloud: Cloud, { id }: Transaction, { total_cents, metadata }: JsonRecord): number {
+  const isOwn = cloud.db.get('sale_tenders', id)?.paid_by === cloud.workerId;
+  return isOwn || total_cents != null || isOnAccount({ rows: entriesNaming(cloud, id) }) ? 0 : byCardCents(metadata);
+}
+
 /** Each collection of an order has the next id. Null where this one is here already, as its till tells of it again. */
 function freeCollectId(cloud: Cloud, saleId: string, cents: number): string | null {
   for (let index = 0; ; index++) {
@@ -436,7 +445,8 @@ function notePaidUnheard(cloud: Cloud, after: Transaction): void {
   const backCents = inAllCents(refundsOf({ metadata: noted })) + returnedCents(cloud, id);
   if (undoingOf(after) !== 'void' || !paidAt || backCents > 0) return;
   const { paid_by: by } = save(cloud, 'sale_tenders', { id, settled: false });
-  notePaidTwice(cloud, id, { at: paidAt, cents: cashAtTill(after), byCustomer: true, visit_id, by });
+  const notDue = { at: paidAt, cents: cashAtTill(after), byCustomer: true, visit_id, by } as const;
+  notePaidTwice(cloud, id, notDue.cents > 0 ? notDue : { ...notDue, cents: byCardCents(metadata), byCard: true });
 }
 
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sent: JsonRecord): void {
@@ -452,12 +462,15 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;
   // Its till had not heard that others were paid for the order, or called it off.
   const isNotDue = !isPaidNow && saidCents > 0;
+  const cardCents =
+    before && isSaidPaid && !isPaidNow && !isTakenHome(cloud, id) ? byCardNotDue(cloud, before, sent) : 0;
   const isOnAccountSince = isPaidNow && !isPaidSince && saidCents > 0 && IN_CASH.includes(after.payment_method);
-  if (isPaidSince || isPaidAhead || isNotDue || isOnAccountSince) {
+  if (isPaidSince || isPaidAhead || isNotDue || isOnAccountSince || cardCents > 0) {
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
     const paidAt = toIso(Math.max(paidMs, Date.parse(after.created_at)));
     const notDue = { at: paidAt, cents: saidCents, byCustomer: true } as const;
-    if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, saidCents, paidAt);
+    if (cardCents > 0) notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true });
+    else if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, saidCents, paidAt);
     else if (isNotDue) notePaidTwice(cloud, id, { ...notDue, visit_id: paidOnVisit(cloud, after, paidAt) });
     else notePaidAtDoor(cloud, id, paidAt, { saidCents });
   }

@@ -53,11 +53,11 @@ const WORDS = {
 const wordsOf = ({ packed, onAccount, byCustomer }: PaidTwiceCase) =>
   byCustomer ? WORDS.byCustomer : onAccount ? WORDS.onAccount : packed ? WORDS.packed : WORDS.twice;
 
-const outcomeOf = ({ onAccount, byCustomer }: PaidTwiceCase, isBack: boolean, money: string): string => {
+const outcomeOf = ({ onAccount, byCustomer, byCard }: PaidTwiceCase, isBack: boolean, money: string): string => {
   if (byCustomer)
     return isBack
       ? `${money} goes out of the drawer, and is counted there no longer from today.`
-      : `Two tills wrote down one payment. ${money} comes off the cash of the day on which it was noted.`;
+      : `Two tills wrote down one payment. ${money} comes off the ${byCard ? 'card slip' : 'cash'} of the day on which it was noted.`;
   if (onAccount) return isBack ? `The customer owes ${money} more.` : `The customer does not pay ${money}.`;
   return isBack
     ? `${money} goes into the drawer, and is counted there from today.`

@@ -21,6 +21,8 @@ export interface PaidTwice {
   onAccount: boolean;
   /** The customer has paid it, on that visit if on one, and gets it back. */
   byCustomer: boolean;
+  /** Through the shop's card terminal, which shows it on its slip. It is given back in cash. */
+  byCard: boolean;
   visit_id: string | null;
   /** Who has handed it out, or taken it. */
   by: string | null;
@@ -29,7 +31,8 @@ export interface PaidTwice {
 
 export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
   return Object.entries(asRecord(asRecord(metadata).paidTwice)).map(([at, entry]) => {
-    const { cents, apart, packed, packedBy, onAccount, byCustomer, visit_id, by, closedAt, end } = asRecord(entry);
+    const { cents, apart, packed, packedBy, onAccount, byCustomer, byCard, visit_id, by, closedAt, end } =
+      asRecord(entry);
     const closed = firstText(closedAt);
     return {
       at,
@@ -39,6 +42,7 @@ export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
       packedBy: firstText(packedBy),
       onAccount: onAccount === true,
       byCustomer: byCustomer === true,
+      byCard: byCard === true,
       visit_id: firstText(visit_id),
       by: firstText(by),
       closed: closed ? { at: closed, how: end === 'came_back' ? end : 'written_off' } : null,

@@ -12,9 +12,9 @@ const { cloud, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice
 const [recordedBy, akosua] = [DEMO_PEOPLE.kwabena.id, DEMO_PEOPLE.akosua.id];
 
 /** For ₵320.00, of a customer who has nothing else on their account. */
-async function bookOrder(method: 'on_account' | 'cod'): Promise<string> {
+async function bookOrder(method: 'on_account' | 'cod', name: string | null = 'Ama'): Promise<string> {
   wireAllocations();
-  const { id: customer_id } = await createCustomer({ store_id: storeId, name: 'Ama', created_by: recordedBy });
+  const customer_id = name && (await createCustomer({ store_id: storeId, name, created_by: recordedBy })).id;
   const cartItems = [{ product_id: demoProductId('NP-101'), name: 'Rice', quantity: 10, price_cents: 3200 }];
   const order = { store_id: storeId, cashier_id: recordedBy, customer_id, fulfillmentMode: 'deliver_later', cartItems };
   const metadata = { ...order, subtotal_cents: 32_000, tax_cents: 0, total_cents: 32_000 };
@@ -29,8 +29,11 @@ const SUMS = `SELECT total(cents) FILTER (WHERE place = 'drawer') AS inDrawer,
 
 const sums = () => cloud.cloud.db.first<{ inDrawer: number; onSlip: number }>(SUMS) ?? { inDrawer: 0, onSlip: 0 };
 
-test('it has paid one order at two tills that had not heard of each other', async () => {
-  const saleId = await bookOrder('on_account');
+test.each([
+  ['on account', 'on_account', 'Ama'],
+  ['of somebody unnamed', 'cod', null],
+] as const)('it has paid one order %s at two tills that had not heard of each other', async (_, method, name) => {
+  const saleId = await bookOrder(method, name);
   const { inDrawer, onSlip } = sums();
   const takeUpFirst = layAside();
   await newDevice('akosua');
