@@ -55,8 +55,12 @@ const signInOn = (cloud: Cloud, deviceKey: string | null, user_id: string, store
 export const signInsNear = (cloud: Cloud, user_id: string, storeId: string): Row<'sign_ins'>[] =>
   cloud.db.where('sign_ins', { user_id }).filter(({ store_id }) => isSameBusiness(cloud, store_id, storeId));
 
-/** Whether they have ever entered their passcode on this device. */
+/** Whether they have ever entered their passcode on this device, for this outlet. */
 export const hasSignedInOn = (...place: Parameters<typeof signInOn>): boolean => signInOn(...place) !== undefined;
+
+/** For whichever outlet: what others have left there can be read all the same. */
+export const hasUsed = ({ db }: Cloud, deviceKey: string | null, user_id: string): boolean =>
+  db.where('sign_ins', { user_id }).some(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
 
 /**
  * Since when somebody can have worked on it: the first time takes a network. 0 where the time of that was not kept. Who goes

@@ -4,7 +4,7 @@ import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import { codBookingDebitIdForSale, codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
-import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -129,7 +129,7 @@ test.each([
   expect(await read({ ...paid, retry_count }, said)).toEqual([expect.stringContaining('another customer')]);
 });
 
-test.each([
+test.each<[string, JsonRecord, RegExp[], PushedOperation?, ('adum' | 'tafo')?]>([
   [
     'as her own',
     { outbox_author_token: undefined },
@@ -146,6 +146,13 @@ test.each([
     [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
   ],
   [
+    'as done three hours later, and under another id, with her work for another outlet',
+    { clock_ahead_ms: -3 * HOUR_MS, id: 'beside' },
+    [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
+    undefined,
+    'tafo',
+  ],
+  [
     'as done some minutes later, when others had taken goods',
     { clock_ahead_ms: -14 * MINUTE_MS },
     [/rice 1 kg, sent before as done at another time by Esi Quaye, and otherwise by Kwabena/],
@@ -158,8 +165,12 @@ test.each([
   ],
   ['as over a slow line, and nobody had taken any', { clock_ahead_ms: -4 * MINUTE_MS }, []],
   ['as it is', {}, []],
-])("who sends a manager's waiting count first %s", async (_, said, told, other?: PushedOperation) => {
+])("who sends a manager's waiting count first %s", async (_, said, told, other, outlet = 'adum') => {
   await signInKeeper();
+  const { firstName, lastName, phone } = DEMO_PEOPLE.esi;
+  const hired = { firstName, lastName, phone, role: 'storekeeper' };
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('POST', `/stores/${DEMO_OUTLETS.tafo.id}/staff/create-member`, hired);
   const { outbox_author_token } = await manager.succeed('POST', '/sync/schema-handshake', {});
   const metadata = { counted_quantity: 190, counted_at: ago(0) };
   const made = { queued_at: ago(0), client_timestamp: ago(0), outbox_author_token };
@@ -167,7 +178,7 @@ test.each([
   await cloud.advanceClock(10 * MINUTE_MS);
   await manager.push(movement(-5, { adjustment_type: 'damage' }));
   await pass(4);
-  const keeper = await cloud.signIn('esi', 'adum', manager.deviceId);
+  const keeper = await cloud.signIn('esi', outlet, manager.deviceId);
   await keeper.push({ ...count, ...said });
   if (other) await keeper.push({ ...other, id: count.id });
   await manager.push(count);

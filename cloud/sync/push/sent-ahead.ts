@@ -18,7 +18,7 @@ import { survivorId } from '../../core/rows.ts';
 import { isTableName, type Row } from '../../core/tables.ts';
 import { visitText } from '../../field/visits.ts';
 import { displayName, leadersOf, senderText, uploadsOf } from '../../members/members.ts';
-import { hasSignedInOn } from '../../members/sign-ins.ts';
+import { hasUsed } from '../../members/sign-ins.ts';
 import { tellOfMadeUp } from '../../messages/made-up.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
 import { tellOf, withPhone } from '../../messages/send.ts';
@@ -107,8 +107,8 @@ function visitAhead(
 }
 
 /** Who has never signed in on a device can't know what waits there. */
-const mayHaveRead = ({ cloud, actor }: AuthoredOperation, userId: string | null): boolean =>
-  userId === null || hasSignedInOn(cloud, cloud.deviceKey, userId, actor.store.id);
+const mayHaveRead = ({ cloud }: AuthoredOperation, userId: string | null): boolean =>
+  userId === null || hasUsed(cloud, cloud.deviceKey, userId);
 
 function hasSameGoods(authored: AuthoredOperation, saleId: string): boolean {
   const { cloud } = authored;
