@@ -49,12 +49,12 @@ function noteOwn(cloud: Cloud, storeId: string, { sentMs = 0, heardMs = 0, hasSo
     save(cloud, 'device_syncs', { id, made_after_ms, heard_ms, sold_ms });
 }
 
-const SOLD_HERE = `SELECT substr(id, length(@device) + 2) FROM device_syncs
+const SOLD_HERE = `SELECT substr(id, length(@device) + 2) AS userId, sold_ms AS atMs FROM device_syncs
   WHERE id > @device || ':' AND id < @device || ';' AND sold_ms > @since`;
 
-/** Who has lately sold on the device. Whoever sets up somebody's phone, or agrees to a price there, has not. */
-export const soldHere = (cloud: Cloud, storeId: string): string[] =>
-  cloud.db.column<string>(SOLD_HERE, { device: idOf(cloud, storeId), since: cloud.now() - 30 * DAY_MS });
+/** Who has lately sold on the device, and when last. Whoever sets up somebody's phone, or agrees to a price there, has not. */
+export const soldHere = (cloud: Cloud, storeId: string, sinceMs: number): { userId: string; atMs: number }[] =>
+  cloud.db.all(SOLD_HERE, { device: idOf(cloud, storeId), since: Math.max(sinceMs, cloud.now() - 30 * DAY_MS) });
 
 /** A device that is in touch sends what it has and asks for news. That only one of the two gets through is believed for a day. */
 function doubtedMs(cloud: Cloud, sinceMs: number): number {

@@ -1009,6 +1009,16 @@ test.each([
   expect(drawer('order').map(([, cents]) => cents)).toEqual([16_000]);
 });
 
+async function sellAsRep(deviceId: string, role = 'agent') {
+  await signInKeeper();
+  const owner = await cloud.signIn('abena');
+  const give = (role: string) =>
+    owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/role`, { role });
+  await give('agent');
+  await (await cloud.signIn('esi', 'adum', deviceId)).push(sale('hers'));
+  await give(role);
+}
+
 test.each<[string, ((deviceId: string) => Promise<unknown>)?]>([
   [''],
   [', which a manager has set up', async (deviceId) => (await cloud.signIn('kwabena', 'adum', deviceId)).pull()],
@@ -1020,13 +1030,15 @@ test.each<[string, ((deviceId: string) => Promise<unknown>)?]>([
       await his.push(sale('sold', 1, { visit_id: 'his', ...AKUA }));
     },
   ],
+  [' of another Sales Rep', (deviceId) => sellAsRep(deviceId)],
+  [' of a colleague who has a job at the counter since', (deviceId) => sellAsRep(deviceId, 'cashier')],
   [
-    ' of another Sales Rep',
+    ' that was a till of the shop before their last visit there',
     async (deviceId) => {
-      await signInKeeper();
-      const owner = await cloud.signIn('abena');
-      await owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/role`, { role: 'agent' });
-      await (await cloud.signIn('esi', 'adum', deviceId)).push(sale('hers'));
+      await (await cloud.signIn('akosua', 'adum', deviceId)).push(sale('hers'));
+      await pass(1);
+      await (await cloud.signIn('yaw', 'adum', deviceId)).push(ended('earlier', 0));
+      await pass(1);
     },
   ],
 ])('what a Sales Rep is paid on a visit is with them, though they say so on another phone%s', async (_, before) => {

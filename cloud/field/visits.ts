@@ -189,13 +189,19 @@ export function visitHeldAt(cloud: Cloud, at: string, customer: AtCustomer): Row
   });
 }
 
+const BEGAN_HERE = `SELECT max(started_at) FROM agent_visits visit WHERE store_id = @store_id AND agent_user_id = @agent_user_id
+  AND deleted_at IS NULL AND EXISTS (SELECT 1 FROM clock_errors WHERE id = 'agent_visits:' || visit.id AND device_key = @device)`;
+
 /** What its Sales Rep is paid at the shop's till lies there, whatever they have booked on the visit, or their phone's clock says. */
 export function isPaidInShop(cloud: Cloud, { id, store_id, agent_user_id }: Row<'agent_visits'>): boolean {
   const phone = cloud.db.get('clock_errors', `agent_visits:${id}`)?.device_key;
   if (!phone || phone === cloud.deviceKey) return false;
-  // On the road they may use each other's phones.
-  const isOfShop = (id: string) => id !== agent_user_id && membershipOf(cloud, store_id, id)?.role !== 'agent';
-  return soldHere(cloud, store_id).some(isOfShop);
+  const [beganAt] = cloud.db.column<string | null>(BEGAN_HERE, { store_id, agent_user_id, device: cloud.deviceKey });
+  // On the road they may use each other's phones, and a till of the shop may have become one.
+  return soldHere(cloud, store_id, parseTimeMs(beganAt) ?? 0).some(({ userId, atMs }) => {
+    const member = membershipOf(cloud, store_id, userId);
+    return userId !== agent_user_id && !(member && heldBy(cloud, member)(atMs).role === 'agent');
+  });
 }
 
 /** Whoever takes money from that customer then has it on this visit, unless they are in the shop. */
