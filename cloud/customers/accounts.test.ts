@@ -1033,3 +1033,16 @@ test("who gets a customer's phone number is read about with all that is to be th
   await edit(rep, 'customers', AKUA.customer_id, { phone: '0244777002' });
   expect(await readBy(manager, 'other_phone')).toEqual([expect.stringMatching(/₵320.01/)]);
 });
+
+test("a partner's member stays one as their two entries become one, and those who run the outlet read of it", async () => {
+  const path = `/stores/${manager.storeId}/partners`;
+  const { data: partner } = await manager.succeed('POST', path, { name: 'Asafo Teachers' });
+  await manager.succeed('POST', `${path}/${partner.id}/members`, AKUA);
+  await rep.push(operation('customers', { id: 'later', name: 'Akua', phone: '0244777041' }));
+  await edit(rep, 'customers', AKUA.customer_id, { phone: '0244777041' });
+  const { profile_id } = await cloud.row('customers', 'later');
+  const members = await cloud.rows('partner_members', { partner_id: partner.id });
+  expect(members).toMatchObject([{ customer_id: 'later', profile_id }]);
+  const line = /owed nothing, with prices or credit of their own; Akua \(0244777041\) owed nothing$/;
+  expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringMatching(line)]);
+});

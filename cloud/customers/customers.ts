@@ -101,8 +101,19 @@ function linkOwner(cloud: Cloud, { id, merchant_id }: Row<'customer_profiles'>, 
 /** By a Sales Rep themselves, out of the store pool. */
 export const CLAIMED = 'Claimed';
 
+/** A partner's prices are looked for by the profile, and each belongs to one partner. */
+function keepPartner(cloud: Cloud, loserId: string, winnerId: string): void {
+  const [loser, winner] = [loserId, winnerId].map((id) => cloud.db.get('customers', id));
+  if (!loser?.profile_id || !winner?.profile_id || winner.is_default) return;
+  const ofProfile = ({ profile_id }: Customer) => cloud.db.find('partner_members', { profile_id, deleted_at: null });
+  const member = ofProfile(loser);
+  if (member?.customer_id === loserId && !ofProfile(winner))
+    save(cloud, 'partner_members', { id: member.id, profile_id: winner.profile_id });
+}
+
 /** Everything of the loser goes to the winner, now and whenever a late row still names the loser. */
 export function mergeCustomer(cloud: Cloud, loserId: string, winnerId: string): void {
+  keepPartner(cloud, loserId, winnerId);
   mergeId(cloud, 'customers', loserId, winnerId);
   for (const table of tablesWith('customer_id')) {
     for (const { id } of cloud.db.where(table, { customer_id: loserId }))

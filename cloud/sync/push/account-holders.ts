@@ -129,7 +129,7 @@ export function tellOfJoinedAccounts(
   loser: Row<'customers'>,
   winner: Row<'customers'>,
 ): void {
-  if (heldBy(authored, loser) === 0) {
+  if (heldBy(authored, loser) === 0 && !hasTerms(authored, loser)) {
     // Whoever is paid for both could have made one of them up.
     const { id, name, created_at: time } = loser;
     const inWords = () => `new customer ${name}, who is the same as ${winner.name} now`;
