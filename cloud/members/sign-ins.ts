@@ -55,8 +55,11 @@ const signInOn = (cloud: Cloud, deviceKey: string | null, user_id: string, store
 export const signInsNear = (cloud: Cloud, user_id: string, storeId: string): Row<'sign_ins'>[] =>
   cloud.db.where('sign_ins', { user_id }).filter(({ store_id }) => isSameBusiness(cloud, store_id, storeId));
 
-/** Whether they have ever entered their passcode on this device, for this outlet. */
-export const hasSignedInOn = (...place: Parameters<typeof signInOn>): boolean => signInOn(...place) !== undefined;
+const signInsOn = (cloud: Cloud, deviceKey: string | null, user_id: string, storeId: string) =>
+  signInsNear(cloud, user_id, storeId).filter(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
+
+/** Whether they have ever entered their passcode on this device. That opens all their outlets there. */
+export const hasSignedInOn = (...place: Parameters<typeof signInsOn>): boolean => signInsOn(...place).length > 0;
 
 /** For whichever outlet: what others have left there can be read all the same. */
 export const hasUsed = ({ db }: Cloud, deviceKey: string | null, user_id: string): boolean =>
@@ -66,11 +69,9 @@ export const hasUsed = ({ db }: Cloud, deviceKey: string | null, user_id: string
  * Since when somebody can have worked on it: the first time takes a network. 0 where the time of that was not kept. Who goes
  * from outlet to outlet has signed in at one of them.
  */
-export function signedInSinceMs(...[cloud, deviceKey, user_id, storeId]: Parameters<typeof signInOn>): number {
+export function signedInSinceMs(...[cloud, deviceKey, user_id, storeId]: Parameters<typeof signInsOn>): number {
   const here = signInOn(cloud, deviceKey, user_id, storeId);
-  const noted = here
-    ? [here]
-    : signInsNear(cloud, user_id, storeId).filter(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
+  const noted = here ? [here] : signInsOn(cloud, deviceKey, user_id, storeId);
   return noted.length > 0 ? Math.min(...noted.map(({ since }) => parseTimeMs(since) ?? 0)) : cloud.now();
 }
 

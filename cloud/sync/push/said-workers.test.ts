@@ -96,6 +96,16 @@ test.each([
   expect(await readBy(rep, 'named_sales')).toEqual([expect.stringMatching(/: payment of ₵150.00 from Akua Donkor$/)]);
 });
 
+test.each(['adum', 'tafo'] as const)(
+  'what the manager has sold on a till is his, though he had signed in there for %s',
+  async (outlet) => {
+    const { deviceId } = await cloud.signIn('kwabena', outlet);
+    const sold = { ...sale('sold', 5, { cashier_id: manager.userId }), queued_by_user_id: manager.userId };
+    await (await cloud.signIn('akosua', 'adum', deviceId)).push(sold);
+    expect(await cloud.row('transactions', 'sold')).toMatchObject({ cashier_id: manager.userId });
+  },
+);
+
 const OF_ORDER = { transaction_id: 'order' };
 
 test.each([
