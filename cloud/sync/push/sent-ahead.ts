@@ -345,12 +345,17 @@ export function isAtSameTime(authored: AuthoredOperation, first: Row<'saved_answ
 export const datedAhead = (authored: AuthoredOperation, by: string | null): Ahead =>
   sentBefore(authored, by, 'as done at another time');
 
+/** With a proof for that alone, which a colleague's session may have brought. */
+const isOwnWord = ({ actor }: AuthoredOperation, { record_id, is_proven }: Row<'saved_answers'>): boolean =>
+  is_proven === 1 && record_id?.startsWith(`${actor.userId}:`) === true;
+
 /** Many may edit one record, so only the upload's own id shows that it was sent before. */
 function editAhead(authored: AuthoredOperation, hash: string): Ahead | undefined {
   const { cloud, actor } = authored;
   const first = cloud.db.get('saved_answers', answerId(authored));
   const by = first?.sent_by;
-  if (!by || by === actor.userId || first.request_hash === hash || isLaterWord(authored, first)) return undefined;
+  if (!by || by === actor.userId || first.request_hash === hash) return undefined;
+  if (isOwnWord(authored, first) || isLaterWord(authored, first)) return undefined;
   return sentBefore(authored, by, 'in other words');
 }
 
@@ -399,7 +404,7 @@ export function findSentAhead(
   if (ahead) return { ...ahead, by };
   // A void in their name is read by themselves, and may have overtaken its sale.
   if (!first || isVoid || isVoided({ ...standing })) return undefined;
-  if (isSame || isLaterWord(authored, first)) return undefined;
+  if (isSame || isOwnWord(authored, first) || isLaterWord(authored, first)) return undefined;
   if (!isTheirs(first) && SAID_BY_TWO[entityType]?.(authored, id)) return undefined;
   return { ...sentBefore(authored, by, 'in other words'), saidCents: saidCentsOf(authored, standing) };
 }
