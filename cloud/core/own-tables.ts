@@ -546,6 +546,7 @@ export const stock_counts = table({
   movement_id: text,
   quantity: real,
   heard_at: time.orNull, // null of an earlier version
+  opened_by: text.orNull, // the movement of its first count, where that opened it
 });
 
 /** A line of a count that was left at the record: whoever counted has looked at some time between then and its movement. */

@@ -640,6 +640,21 @@ test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
   expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
+test('nobody has lost a late delivery that was there as its product was opened, though it is counted again by then', async () => {
+  const { deviceId } = await signInKeeper();
+  const timestamp = ago(0);
+  await pass(1);
+  await openWith(manager, 120);
+  await pass(20);
+  const metadata = { counted_quantity: 120, counted_at: ago(0) };
+  await manager.push(movement(0, { product_id: 'oil', reference_type: 'count', reference_id: 'next day', metadata }));
+  const keeper = await cloud.signIn('esi', 'adum', deviceId);
+  await keeper.push(movement(20, { product_id: 'oil', adjustment_type: 'received', timestamp }));
+  await pass(48);
+  await manager.push();
+  expect([await lossesOf('oil'), await readBy(manager, 'taken_for_orders')]).toEqual([[], []]);
+});
+
 test('nobody is asked for a late delivery to a nearly empty shelf, all of which a count had found', async () => {
   const goods = { product_id: 'oil' };
   const { deviceId } = await signInKeeper();

@@ -110,10 +110,19 @@ const COUNTED_SINCE = `SELECT *, min(created_at) AS created_at, total(quantity_c
   WHERE reference_type = 'count' AND product_id = ? AND store_id = ? AND COALESCE(location_id, ?) = ? AND created_at >= ?
   GROUP BY reference_id ORDER BY created_at, rowid`;
 
+/** What was opened is a count of its own, for as long as nothing has corrected it. */
+function openingSince(cloud: Cloud, location_id: string, product_id: string, since: string): Count[] {
+  const { opened_by = null } = cloud.db.find('stock_counts', { location_id, product_id }) ?? {};
+  const opening = cloud.db.get('inventory_adjustments', opened_by);
+  if (opening?.reference_type !== 'opening' || opening.created_at < since) return [];
+  return [{ ...opening, found: opening.quantity_change, heardAt: null }];
+}
+
 /** Each with what it has found more than was on record, also those whose line was left at that. */
 function countsSince(cloud: Cloud, location: Location, productId: string, since: string): Count[] {
   const store_id = balanceStoreId(cloud, location);
-  return cloud.db.all<Count>(COUNTED_SINCE, productId, store_id, floorId(store_id), location.id, since);
+  const counts = cloud.db.all<Count>(COUNTED_SINCE, productId, store_id, floorId(store_id), location.id, since);
+  return [...openingSince(cloud, location.id, productId, since), ...counts];
 }
 
 /** What is typed anew soon after is one change with its count, while nobody else has counted. */
@@ -434,6 +443,8 @@ export function giveWay(cloud: Cloud, known: Movement, store_id: string): void {
   const movement_id = moveAside(cloud, 'inventory_adjustments', known);
   for (const count of cloud.db.where('stock_counts', { movement_id: known.id }))
     save(cloud, 'stock_counts', { ...count, movement_id });
+  for (const count of cloud.db.where('stock_counts', { opened_by: known.id }))
+    save(cloud, 'stock_counts', { ...count, opened_by: movement_id });
   const untyped = cloud.db.get('untyped_counts', known.id);
   if (untyped) save(cloud, 'untyped_counts', { ...untyped, movement_id });
   remove(cloud, 'untyped_counts', { movement_id: known.id });
@@ -501,7 +512,9 @@ export function moveStock(
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {
     const heard_at = (count?.reference_id === reference_id && count?.heardAt) || cloud.nowIso();
-    save(cloud, 'stock_counts', { location_id: location.id, product_id, movement_id: id, quantity: counted, heard_at });
+    const opened_by = isOpening ? id : undefined;
+    const found = { movement_id: id, quantity: counted, heard_at, opened_by };
+    save(cloud, 'stock_counts', { location_id: location.id, product_id, ...found });
     count = { ...moved, found: counted, heardAt: heard_at };
   }
   const older =
