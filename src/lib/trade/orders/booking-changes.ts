@@ -21,13 +21,21 @@ export function whyNotChanged({ stage, isCalledOff, isPicked, isPaidBack, hasAcc
   return hasAccount ? null : 'no_account';
 }
 
+/** 7.5 % off 10.50 came to 0.79. Taken for the share, that would take another one off whatever is ordered besides. */
+function beforeRounding(offCents: number, listCents: number): number {
+  const sums = [100, 1000, 10_000].map((parts) => (Math.round((offCents / listCents) * parts) / parts) * listCents);
+  return sums.find((cents) => Math.abs(cents - offCents) < 0.501) ?? offCents;
+}
+
 /**
  * What the total has besides its lines, once these are `next`. A coupon takes its share of what is ordered in the end: of an
  * order that is cut from 100 bags to 10, the discount for 100 would leave nothing to pay.
  */
 export function besidesLinesCents(totalCents: number, booked: readonly SoldLine[], next: readonly SoldLine[]): number {
-  const besides = totalCents - sumBy(booked, (line) => line.subtotal_cents);
-  return besides < 0 ? 0 - Math.round(sumBy(next, couponByLine(booked, 0 - besides))) : besides;
+  const listCents = sumBy(booked, (line) => line.subtotal_cents);
+  const besides = totalCents - listCents;
+  if (besides >= 0) return besides;
+  return 0 - Math.round(sumBy(next, couponByLine(booked, beforeRounding(0 - besides, listCents))));
 }
 
 interface BookingChange {
