@@ -597,6 +597,22 @@ test.each<[string, sent: number, second: number, again: number, told: string[], 
   },
 );
 
+test('nobody reads of cash as not saved that is sent again from Review, also once its till has asked for news', async () => {
+  const id = codCollectCreditIdForSale('order');
+  const paid = (cents: number, more = {}) => ledgerRow('payment', -cents, { id, transaction_id: 'order', ...more });
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  const created_at = ago(0);
+  await pass(3);
+  await cashier.push(paid(6000));
+  expect(await areTaken(manager, paid(10_000, { created_at }))).toEqual([false]);
+  await manager.pull();
+  const apart = { id: 'again', transaction_id: null, cause: 'added_to_credit', created_at };
+  expect(await areTaken(manager, paid(10_000, apart))).toEqual([true]);
+  await pass(24);
+  await manager.push();
+  expect(await readBy(manager, 'kept_out')).toEqual([]);
+});
+
 test('all cash that is refused under one id is read about, whatever somebody sends there, has sent before or is paid besides', async () => {
   await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), sale('other', 5, { ...AT_DOOR, ...AKUA }));
   const at = ago(1);

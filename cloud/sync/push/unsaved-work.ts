@@ -168,12 +168,26 @@ function noteOtherPayment(authored: AuthoredOperation, id: string): void {
   gatherKeptOut(authored, type, id, { words, at, amount, paidMs: Date.parse(at), payerId });
 }
 
-/** Somebody has said under Review that it was paid as well: it stands on its customer's account by itself. */
-function isBookedSince(cloud: Cloud, payerId: string, type: string, amount: number, paidMs: number): boolean {
+interface OwnPayment {
+  by: string;
+  payerId: string;
+  type: string;
+  amount: number;
+  paidMs: number;
+}
+
+/**
+ * Somebody has said under Review that it was paid as well: it stands on its customer's account by itself. Its till had asked for news in
+ * between, so it may be dated later.
+ */
+function isBookedSince(cloud: Cloud, { by, payerId, type, amount, paidMs }: OwnPayment): boolean {
   const customer_id = survivorId(cloud, 'customers', payerId);
   const apart = { customer_id, transaction_id: null, cause: 'added_to_credit', type, amount_cents: amount };
   const booked = customer_id ? cloud.db.where('credit_transactions', { ...apart, deleted_at: null }) : [];
-  return booked.some(({ created_at }) => Date.parse(created_at) === paidMs);
+  return booked.some(({ recorded_by, created_at }) => {
+    const laterMs = Date.parse(created_at) - paidMs;
+    return laterMs === 0 || (laterMs > 0 && recorded_by === by);
+  });
 }
 
 /**
@@ -202,7 +216,8 @@ export function tellOfKeptOut(cloud: Cloud, { store, by, about: payerId, news }:
     const [, kind = '', , , amount, paidMs, ...ids] = record_id.split(':');
     const id = ids.join(':');
     if (standsHere(KEPT_OUT[kind]?.(cloud, id), store)) continue;
-    if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, payerId, kind, Number(amount), Number(paidMs))) continue;
+    const payment = { by, payerId, type: kind, amount: Number(amount), paidMs: Number(paidMs) };
+    if (PAYMENT_ENTRIES.includes(kind) && isBookedSince(cloud, payment)) continue;
     const name = displayName(cloud, by);
     const deed = {
       store_id: store.id,
