@@ -51,6 +51,14 @@ export const sentBySql = (kind: Sent, rowId: string): string =>
   `(SELECT iif(sent.is_proven, substr(sent.record_id, 1, instr(sent.record_id, ':') - 1), sent.sent_by)
     FROM saved_answers sent WHERE sent.row_id = ${rowId} AND ${isOfKindSql(kind)} ORDER BY sent.rowid LIMIT 1)`;
 
+/** Call where a call makes a record at a time that it names: when that was heard, and by whom, is known as of an upload. */
+export function noteCalled(cloud: Cloud, kind: Sent, row_id: string): void {
+  const [sent_by, answer] = [cloud.userId, { server_timestamp: cloud.nowIso() }];
+  const record_id = `${sent_by}:${kind}:${row_id}`;
+  const of = { id: `call:${record_id}`, request_hash: '', record_id, row_id };
+  save(cloud, 'saved_answers', { ...of, sent_by, device_key: cloud.deviceKey, answer });
+}
+
 /** When an upload has brought a record, whatever time that gives. Null where none has. */
 export const heardAtSql = (kind: Sent, rowId: string): string =>
   `(SELECT min(answer ->> 'server_timestamp') FROM saved_answers WHERE row_id = ${rowId} AND ${isOfKindSql(kind)})`;

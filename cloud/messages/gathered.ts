@@ -74,17 +74,13 @@ export interface Gathered extends Pick<News, 'about'> {
 
 type Tell = (cloud: Cloud, gathered: Gathered) => void;
 
-/** Whoever has sent it: on a shared till colleagues' sessions bring a part each, and by itself each part is too little. */
-const JUDGED_TOGETHER = ['late_puts'];
-
 /** Call after each upload, with the function for each kind of news. One for several kinds gets them together. */
 export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void {
   const due = cloud.db.all<News>('SELECT * FROM gathered_news WHERE due_at <= ? ORDER BY at', cloud.nowIso());
   const each = [...new Set(Object.values(tellers))];
-  const lists = Map.groupBy(due, ({ kind, store_id, user_id, about, sent_by }) => {
-    const senders = JUDGED_TOGETHER.includes(kind) ? null : sent_by;
-    return [each.indexOf(tellers[kind] as Tell), store_id, user_id, about, senders].join('\n');
-  });
+  const lists = Map.groupBy(due, ({ kind, store_id, user_id, about, sent_by }) =>
+    [each.indexOf(tellers[kind] as Tell), store_id, user_id, about, sent_by].join('\n'),
+  );
   cloud.each(lists.values(), (news) => {
     // Some of it may have to wait once more.
     for (const { id } of news) remove(cloud, 'gathered_news', { id });

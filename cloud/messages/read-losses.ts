@@ -9,7 +9,6 @@ import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { displayName } from '../members/members.ts';
 import { wholeScope } from '../reports/scope.ts';
 import { recordedLossesOf } from '../reports/stock-reports.ts';
 import { TOLERANCE } from '../sales/lines.ts';
@@ -37,11 +36,10 @@ function lossesBefore(cloud: Cloud, store: Row<'stores'>, until: string): Map<st
     addCalendarDay(until, -1),
   );
   const lost = new Map<string, number>();
-  for (const { movement_id, date, quantity } of recordedLossesOf(scope)) {
+  for (const { movement_id, date, quantity, staff_name } of recordedLossesOf(scope)) {
     const movement = cloud.db.get('inventory_adjustments', movement_id);
     if (!movement) continue;
-    const { product_id, adjusted_by } = movement;
-    const key = JSON.stringify([firstOfMonth(date), product_id, adjusted_by, changeOf(movement)]);
+    const key = JSON.stringify([firstOfMonth(date), movement.product_id, staff_name, changeOf(movement)]);
     lost.set(key, (lost.get(key) ?? 0) - quantity);
   }
   return lost;
@@ -86,7 +84,7 @@ function textOf(cloud: Cloud, store: Row<'stores'>, changes: Change[]): string {
   const cost = `that had cost ${about}${formatCurrency(cents, store.currency_code)}`;
   const lost = changes.filter(({ by }) => by > 0);
   if (lost.length === 0) return `missing goods accounted for ${cost}`;
-  const people = new Set(lost.map(({ person }) => displayName(cloud, person)));
+  const people = new Set(lost.map(({ person }) => person ?? 'Team member'));
   return `lost goods ${cost} (${[...people].join(', ')})`;
 }
 

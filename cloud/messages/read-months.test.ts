@@ -111,6 +111,11 @@ test.each<[string, { byKeeper?: Rows; byCashier?: Rows }, RegExp[]]>([
     },
     [LOST],
   ],
+  [
+    'grown, as by goods that somebody enters as if they had been there at a count',
+    { byKeeper: (timestamp) => [movement(50, { timestamp })] },
+    [LOST],
+  ],
   ['shrunk, as by a sale that explains what a count has missed', { byCashier: soldThen }, [ACCOUNTED_FOR]],
   [
     'grown by as many as are accounted for on the same day',

@@ -197,25 +197,22 @@ test("who has left goods in a colleague's name in the backup of a till is named,
 });
 
 test.each([
-  ['the manager who has counted sends them', 'esi', 'kwabena'],
-  ['the owner sends them', 'esi', 'abena'],
-  ['she says that he had put them there', 'kwabena', 'esi'],
-] as const)('a storekeeper is asked for goods that a count has not found, though %s', async (_, worker, sender) => {
-  await signInKeeper();
-  const { userId } = await cloud.signIn(worker, 'adum', cashier.deviceId);
-  const there = await stock();
-  const timestamp = ago(0);
-  await pass(1);
-  const metadata = { counted_quantity: there, counted_at: ago(0) };
-  await manager.push(movement(0, { reference_type: 'count', reference_id: 'his', metadata }));
-  const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: userId };
-  const till = await cloud.signIn(sender, 'adum', cashier.deviceId);
-  await till.push({ ...movement(50, { adjustment_type: 'received', reason: 'restock', timestamp }), ...made });
-  for (const days of [4, 1]) {
-    await pass(days * 24);
-    await manager.push();
-  }
-  expect(await cloud.rows('messages', { type: 'taken_for_orders' })).toMatchObject([
-    { subject: expect.stringContaining('Esi'), body: expect.stringContaining(': 50 × Perfumed rice') },
-  ]);
-});
+  ['the manager who has counted sends them', 'esi', 'kwabena', 'Esi Quaye, says Kwabena Owusu'],
+  ['the owner sends them', 'esi', 'abena', 'Esi Quaye, says Abena Boateng'],
+  ['she says that he had put them there', 'kwabena', 'esi', 'Kwabena Owusu, says Esi Quaye'],
+] as const)(
+  'goods that a storekeeper enters after a count are lost by her, though %s',
+  async (_, worker, sender, by) => {
+    await signInKeeper();
+    const { userId } = await cloud.signIn(worker, 'adum', cashier.deviceId);
+    const there = await stock();
+    const timestamp = ago(0);
+    await pass(1);
+    const metadata = { counted_quantity: there, counted_at: ago(0) };
+    await manager.push(movement(0, { reference_type: 'count', reference_id: 'his', metadata }));
+    const made = { queued_at: ago(0), client_timestamp: ago(0), queued_by_user_id: userId };
+    const till = await cloud.signIn(sender, 'adum', cashier.deviceId);
+    await till.push({ ...movement(50, { adjustment_type: 'received', reason: 'restock', timestamp }), ...made });
+    expect(await lostBy()).toEqual([by]);
+  },
+);

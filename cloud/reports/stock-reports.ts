@@ -1,5 +1,5 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
-import { roundQuantity } from '#lib/quantity.ts';
+import { roundQuantity, withoutDust } from '#lib/quantity.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
@@ -8,6 +8,7 @@ import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
 import { senderSql } from '../members/members.ts';
+import { lateEntriesOf } from './late-entries.ts';
 import { ARRIVED_BY, isFor, leftForIsolationSql, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
@@ -161,6 +162,7 @@ const movementsOf = (
       movement_id: string;
       at: string;
       adjustment_type: string;
+      staff_name: string | null;
       reason: string | null;
       quantity: number;
       estimated_cost_value_cents: number;
@@ -216,16 +218,38 @@ export const IS_LOSS = isLossSql('TRUE');
 const IN_PERIOD =
   "one.store_id = @store AND one.created_at >= date(@from, '-1 day') AND one.created_at < date(@to, '+2 days')";
 
+type Change = ReturnType<typeof movementsOf>[number];
+
+/** A count's losses are named by whoever has counted, but for what others have entered after it. */
+function withLateEntries({ cloud }: ReportScope, losses: Change[]): Change[] {
+  const late = lateEntriesOf(cloud, losses);
+  return losses.flatMap((loss) => {
+    const entries = late.get(loss.movement_id) ?? [];
+    const part = (quantity: number, more?: Partial<Change>) => ({
+      ...loss,
+      quantity: 0 - quantity,
+      estimated_cost_value_cents: Math.round((loss.estimated_cost_value_cents * quantity) / (0 - loss.quantity)),
+      ...more,
+    });
+    const rest = withoutDust(0 - loss.quantity - sumBy(entries, ({ quantity }) => quantity));
+    return [
+      ...(rest > 0 ? [part(rest)] : []),
+      ...entries.map(({ quantity, staff_name }) => part(quantity, { staff_name, reason: 'Entered after the count' })),
+    ];
+  });
+}
+
 /** What was sent off is lost from the day on which that is clear: nobody reads again of the month before. */
 function lossesOf(scope: ReportScope, isAsideOnly = false) {
   const storeIds = scope.outlets.map(({ store }) => store.id);
   const missing = missingOnTheMove(scope.cloud, storeIds, { isAsideOnly });
+  const isLost = ({ quantity }: Change) => quantity < 0;
   const changes = [
-    ...movementsOf(scope, { condition: isLossSql(IN_PERIOD) }),
+    ...withLateEntries(scope, movementsOf(scope, { condition: isLossSql(IN_PERIOD) }).filter(isLost)),
     ...movementsOf(scope, { condition: neverArrivedSql(scope.cloud), time: ARRIVED_BY }),
     ...movementsOf(scope, { time: 'missed.at', change: '-missed.quantity', missing: Object.fromEntries(missing) }),
   ];
-  return newestFirst(changes.filter(({ quantity }) => quantity < 0));
+  return newestFirst(changes.filter(isLost));
 }
 
 /**

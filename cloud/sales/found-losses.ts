@@ -2,12 +2,11 @@
 // would look for them: so whoever sent it is asked where they are.
 
 import { quantityText } from '#lib/quantity.ts';
-import { DAY_MS, MINUTE_MS } from '#lib/time.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
-import type { Row } from '../core/tables.ts';
 import {
   displayName,
   heardAtSql,
@@ -20,15 +19,15 @@ import {
 } from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
 import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
-import { type Gathered, gather, type News, noonAt } from '../messages/gathered.ts';
+import { type Gathered, gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { firstIdsOf, type HeardMovement, heardSince, placeOf } from '../stock/heard-movements.ts';
 import { floorId } from '../stock/locations.ts';
-import { type Movement, stockBefore } from '../stock/movements.ts';
+import type { Movement } from '../stock/movements.ts';
 import { noteOtherRecord, WORTH_A_WORD_CENTS } from '../stock/other-record.ts';
 import { TOLERANCE } from './lines.ts';
-import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
+import { askAbout } from './taken-for-orders.ts';
 
 const FOUND = `SELECT total(quantity_change) FROM inventory_adjustments
   WHERE reference_type = 'count' AND reference_id = ? AND product_id = ? AND coalesce(location_id, ?) = ?`;
@@ -47,95 +46,6 @@ const isSetAside = ({ row }: Cloud['changes'][number]): boolean => leftForIsolat
 
 const isPutByHand = ({ quantity_change, reference_type }: JsonRecord): boolean =>
   Number(quantity_change) > 0 && !OF_SALE.includes(reference_type);
-
-/**
- * Whoever has counted knows of none that somebody says only now to have put there. What took them away may come later still. All of a
- * day are looked at together: by themselves a few are soon missing.
- */
-function noteLatePut(cloud: Cloud, { id, store_id }: JsonRecord, user_id = cloud.userId): void {
-  const news = { kind: 'late_puts', record_id: String(id), store_id: String(store_id), user_id };
-  const dueAt = noonAt(cloud, news.store_id, cloud.now() + EXPLAINED_WITHIN_MS);
-  gather(cloud, news, Date.parse(dueAt) - cloud.now());
-}
-
-/** By others than whoever has put something there: they could type for a moment that it is. */
-const COUNTED_SINCE = `SELECT quantity_change AS found, created_at
-  FROM inventory_adjustments m WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place
-    AND reference_type = 'count' AND created_at >= @since
-    AND @by NOT IN (coalesce(adjusted_by, ''), coalesce(${sentBySql('inventory', 'm.id')}, ''))
-  ORDER BY created_at DESC, rowid DESC`;
-
-const ADDED_UP_FOR_MS = 30 * DAY_MS;
-
-/** In cedis. What costs more, people count with care. */
-const CHEAP_CENTS = 100_00;
-
-/** Of all that lies there, since the count before. */
-const GONE_FROM_SHELF = 0.02;
-
-/** Some are missing from any shelf, or miscounted. Of a handful that may be half, but fewer the dearer they are. */
-function missingAnyway(put: number, counted: number, { cost_cents, price_cents }: Row<'products'>): number {
-  const cheap = Math.max(put / 5, Math.min(put / 2, 3)) + counted * GONE_FROM_SHELF;
-  return cheap * Math.min(1, CHEAP_CENTS / likelyCost(cost_cents, price_cents));
-}
-
-/**
- * How many no count has found there of what somebody has put at one place, and what lay there. What an earlier count had found too many
- * makes none good.
- */
-function missedOf(cloud: Cloud, puts: Movement[], by: string | null): { missed: number; counted: number } {
-  const newestFirst = puts.toSorted((a, b) => b.created_at.localeCompare(a.created_at));
-  const first = newestFirst.at(-1);
-  if (!first) return { missed: 0, counted: 0 };
-  const floor = floorId(String(first.store_id));
-  const place = { product: first.product_id, store: first.store_id, floor, place: first.location_id ?? floor };
-  const since = { ...place, since: first.created_at, by: by ?? '-' };
-  const counts = cloud.db.all<{ found: number; created_at: string }>(COUNTED_SINCE, since);
-  const [last] = counts;
-  let [put, found, next, missed] = [0, 0, 0, 0];
-  for (const { created_at, quantity_change } of newestFirst) {
-    put += quantity_change;
-    for (let count = counts[next]; count && count.created_at >= created_at; count = counts[++next])
-      found += count.found;
-    missed = Math.max(missed, Math.min(put, 0 - found));
-  }
-  const shelf = cloud.db.get('inventory_locations', place.place);
-  // By all that is known now: whoever puts something there could raise the record for that moment.
-  const counted = last && shelf ? stockBefore(cloud, shelf, first.product_id, last.created_at, '') : 0;
-  return { missed, counted };
-}
-
-/** Zero where as many may be missing from any shelf. */
-export function notFoundOf(
-  cloud: Cloud,
-  puts: Movement[],
-  by: string | null,
-  { missed, counted } = missedOf(cloud, puts, by),
-): number {
-  const product = cloud.db.get('products', puts[0]?.product_id);
-  const put = sumBy(puts, ({ quantity_change }) => quantity_change);
-  return product && missed > missingAnyway(put, counted, product) ? missed : 0;
-}
-
-export function tellOfLatePuts(cloud: Cloud, { store, by, news }: Gathered): void {
-  const heardAt = new Map(news.map(({ record_id, at }) => [record_id, at]));
-  const puts = news.flatMap(({ record_id }) => cloud.db.get('inventory_adjustments', record_id) ?? []);
-  for (const same of Map.groupBy(puts, placeOf).values()) {
-    const [{ product_id, created_at: at }] = same as [Movement];
-    const judged = missedOf(cloud, same, by);
-    const [missed, name] = [notFoundOf(cloud, same, by, judged), cloud.db.get('products', product_id)?.name];
-    if (missed > 0 && name) {
-      const line = `${quantityText(missed)} × ${name}, which a count has not found where they are said to have been`;
-      askAbout(cloud, store.id, by, { at, line });
-      continue;
-    }
-    // Day by day they may still come to more, with those that are due by the next noon.
-    const isRecent = ({ id }: Movement) => cloud.now() - Date.parse(heardAt.get(id) ?? '') < ADDED_UP_FOR_MS;
-    const kept = judged.missed > 0 ? same.filter(isRecent) : [];
-    for (const { id } of kept)
-      gather(cloud, { kind: 'late_puts', record_id: id, store_id: store.id, user_id: by, at: heardAt.get(id) });
-  }
-}
 
 /** Devices choose all three ids. `cause`: what has explained what the count had missed. */
 const explainedId = ({ product_id, reference_id }: JsonRecord, cause: unknown): string =>
@@ -224,7 +134,7 @@ function noteExplained(
     const cause = cloud.db.get('inventory_adjustments', cloud.db.get('count_corrections', String(row.id))?.movement_id);
     const causeId = cause?.reference_id ?? cause?.id;
     // Whoever types a count anew may have missed nothing at first, and has taken that back all the same.
-    const isTypedAnew = cause?.reference_type === 'count';
+    const isTypedAnew = cause?.reference_type === 'count' && cause.reference_id === count.reference_id;
     const { amount, by } = explained.get(causeId) ?? {
       amount: 0,
       by: (isTypedAnew ? null : byIds.get(cause?.id)) ?? cause?.adjusted_by ?? null,
@@ -384,12 +294,6 @@ function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
     const here = moved.filter(
       (change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row),
     );
-    for (const { row: put, before, by } of here) {
-      if (before || !isPutByHand(put) || String(put.created_at) > String(row.created_at)) continue;
-      // Another's session may have sent them. Who says that whoever has counted had put them there is asked for them.
-      const isCounters = put.adjusted_by === row.adjusted_by;
-      noteLatePut(cloud, put, isCounters ? by : (firstText(put.adjusted_by) ?? by));
-    }
     for (const [cause, rows] of Map.groupBy(here, (change) => String(change.row.reference_id))) {
       const late = rows.filter(
         (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),

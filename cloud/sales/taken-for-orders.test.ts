@@ -19,7 +19,6 @@ import {
 } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
-import { save } from '../core/rows.ts';
 import { roleDefinitionId } from '../members/members.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import {
@@ -343,61 +342,6 @@ test.each([
       await manager.push();
     }
     expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
-  },
-);
-
-test.each([
-  ['has found them there', 50, 0, []],
-  ['has missed a few', 40, 0, []],
-  ['has missed one of four', 3, 0, [], 4],
-  ['has missed three of four', 1, 0, [expect.stringMatching(/: 3 × [^\n]+$/)], 4],
-  ['has missed three of six', 3, 0, [], 6],
-  ['has missed one of six phones', 5, 0, [expect.stringMatching(/: 1 × [^\n]+$/)], 6, { cost_cents: 150_000 }],
-  [
-    'has missed one of six phones whose cost nobody has entered',
-    5,
-    0,
-    [expect.stringMatching(/: 1 × [^\n]+$/)],
-    6,
-    { cost_cents: null, price_cents: 180_000 },
-  ],
-  ['is explained by what was sent after them', 0, 50, []],
-  ['has missed half of them', 25, 0, [expect.stringMatching(/: 25 × [^\n]+, which a count has not found [^\n]+$/)]],
-  [
-    'has missed them',
-    0,
-    0,
-    [
-      expect.stringMatching(
-        /ask Esi[\s\S]+: 50 × [^\n]+, which a count has not found where they are said to have been$/,
-      ),
-    ],
-  ],
-])(
-  'goods that somebody says late to have isolated before a count, which %s',
-  async (_, found, thrown, told, put = 50, product: object = {}) => {
-    cloud.cloud.write(() => save(cloud.cloud, 'products', { id: RICE, ...product }));
-    const keeper = await signInKeeper();
-    const [timestamp, there] = [ago(0), { location_id: isolationId(manager.storeId) }];
-    await pass(1);
-    const counted = (quantity: number) =>
-      movement(0, {
-        ...there,
-        adjustment_type: 'recount',
-        metadata: { counted_quantity: quantity, counted_at: ago(0) },
-      });
-    await manager.push(counted(found));
-    await pass(1);
-    // The second count finds nothing new.
-    await manager.push(counted(found));
-    await keeper.push(
-      movement(-put, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
-      movement(put, { ...there, reason: 'Isolated from floor (damage)', timestamp }),
-    );
-    if (thrown > 0) await keeper.push(movement(-thrown, { ...there, adjustment_type: 'damage', timestamp }));
-    await pass(4 * 24);
-    await manager.push();
-    expect(await readBy(manager, 'taken_for_orders')).toEqual(told);
   },
 );
 

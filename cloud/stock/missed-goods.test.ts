@@ -1,11 +1,9 @@
 // What a count has missed stays lost, or whoever counted reads who has explained it.
 
 import { describe, expect, test } from 'vitest';
-import { sha256Hex } from '#lib/ids.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
-import { narrowed, queuedWords } from '#lib/trade/people/queued-proof.ts';
-import { asRecord, asRecords, type JsonRecord } from '#lib/values.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
   areTaken,
@@ -34,19 +32,21 @@ import {
   sale,
   voided,
 } from '../testing/operations.ts';
+import { isolationId } from './locations.ts';
 
-/** By the day of the count that has missed them. */
-async function lossesOf(productId: string): Promise<string[]> {
+/** By the day of the count that has missed them, or by whoever is named for them. */
+async function lossesOf(productId: string, by = 'date'): Promise<string[]> {
   const owner = await cloud.signIn('abena');
   const period = 'from=2020-01-01&to=2099-01-01';
   const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
   const { name } = await cloud.row('products', productId);
   return rows
     .filter(({ product }: JsonRecord) => product === name)
-    .map(({ date, quantity }: JsonRecord) => `${date}: ${quantity}`);
+    .map((row: JsonRecord) => `${row[by]}: ${row.quantity}`);
 }
 
 const losses = () => lossesOf(RICE);
+const lostBy = () => lossesOf(RICE, 'staff_name');
 
 /** So many more than are on record. */
 async function count(more: number, till = manager) {
@@ -438,7 +438,7 @@ test('goods that came back on record while the manager counted are asked for, th
   expect(await readBy(owner, 'explained_losses')).toEqual([expect.stringMatching(/50 × [^\n]+, says Yaw Darko/)]);
 });
 
-test.each<[string, (timestamp: string) => Promise<void>]>([
+test.each<[string, (timestamp: string) => Promise<unknown>, string[]]>([
   [
     'have counted them for a moment',
     async (timestamp) => {
@@ -446,6 +446,7 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
       await pass(71);
       await count(48, await cloud.signIn('esi'));
     },
+    ['Esi Quaye: 48'],
   ],
   [
     'say of one more that it came before a count that had found more',
@@ -454,6 +455,7 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
       const keeper = await cloud.signIn('esi');
       await keeper.push(before, movement(48, { adjustment_type: 'restock', timestamp }));
     },
+    ['Esi Quaye: 49'],
   ],
   [
     'have thousands there on paper for that moment',
@@ -470,6 +472,7 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
       await keeper.push(movement(48, { adjustment_type: 'restock', timestamp }));
       await send({ destination_location_id: warehouse });
     },
+    ['Esi Quaye: 48'],
   ],
   [
     "have a colleague's session send a part of them",
@@ -481,6 +484,7 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
       const colleague = await cloud.signIn('akosua', 'adum', cashier.deviceId);
       await colleague.push({ ...part(), outbox_author_token });
     },
+    ['Esi Quaye: 8', 'Esi Quaye, says Akosua Mensah: 8'],
   ],
   [
     'have entered a part before noon, and a part after it',
@@ -490,6 +494,7 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
         await (await cloud.signIn('esi')).push(movement(8, { adjustment_type: 'restock', timestamp }));
       }
     },
+    ['Esi Quaye: 16'],
   ],
   [
     'have entered some each day',
@@ -499,8 +504,9 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
         await pass(24);
       }
     },
+    ['Esi Quaye: 48'],
   ],
-])('goods are asked for that somebody has entered only after a count, though they %s', async (_, enter) => {
+])('goods are lost by whoever has entered them only after a count, though they %s', async (_, enter, lost) => {
   await signInKeeper();
   await pass(3);
   await count(50);
@@ -508,54 +514,154 @@ test.each<[string, (timestamp: string) => Promise<void>]>([
   await count(0);
   await pass(10);
   await enter(ago(10.5));
-  for (let day = 0; day < 5; day++) {
-    await pass(24);
-    await manager.push();
-  }
-  const read = (await readBy(manager, 'taken_for_orders')).join('\n');
-  expect(read).toMatch(/Esi Quaye.*\d × Perfumed/s);
+  expect(await lostBy()).toEqual(lost);
 });
 
-type Movement = ReturnType<typeof movement>;
+type Enter = (person: 'esi' | 'abena', quantity: number) => Promise<unknown>;
 
-test.each<[string, (count: Movement) => Promise<[TestTill, Movement]>, RegExp[]]>([
+test.each<
   [
-    'he has left his count on a till from which they send it',
-    async (count) => {
-      const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
-      const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
-      const at = ago(0);
-      const row = { ...count, queued_at: at, client_timestamp: at, clock_ahead_ms: 0 };
-      const words = queuedWords(asRecord(asRecords(his.pushBody([row]).operations)[0]));
-      const proof = { outbox_author_token: narrowed(outbox_author_token, words, sha256Hex) };
-      return [await cloud.signIn('esi', 'adum', cashier.deviceId), { ...row, ...proof }];
+    string,
+    (counted: (more?: number) => Promise<unknown>, enter: Enter, timestamp: string) => Promise<unknown>,
+    string[],
+  ]
+>([
+  [
+    'before the sheet is posted on which it stands',
+    async (counted, enter) => {
+      await enter('esi', 50);
+      await counted();
+    },
+    ['Esi Quaye: 50'],
+  ],
+  [
+    'before that, by a call',
+    async (counted, _, changed_at) => {
+      const entered = { product_id: RICE, adjustment_type: 'correction', quantity_change: 50, changed_at };
+      await (await cloud.signIn('esi')).succeed('POST', '/inventory/adjust', entered);
+      await counted();
+    },
+    ['Esi Quaye: 50'],
+  ],
+  [
+    'before that, and leaves a line of their own at the record',
+    async (counted, enter) => {
+      const left = { reference_type: 'count', metadata: { open_ms: MINUTE_MS }, timestamp: ago(1.5) };
+      await enter('esi', 50);
+      await (await cloud.signIn('esi')).push(movement(0, left));
+      await counted();
+    },
+    ['Esi Quaye: 50'],
+  ],
+  [
+    'after it, and has counted them there',
+    async (counted, enter) => {
+      await counted();
+      await typeCount(await cloud.signIn('esi'), 'hers', (await stock()) + 50, ago(1.5));
+      await enter('esi', 50);
+    },
+    ['Esi Quaye: 50'],
+  ],
+  [
+    'after it, and others are missing as well',
+    async (counted, enter) => {
+      await counted(-10);
+      await enter('esi', 50);
+    },
+    ['Kwabena Owusu: 10', 'Esi Quaye: 50'],
+  ],
+  [
+    'after it, as has the owner, and one of them had found them there',
+    async (counted, enter) => {
+      await counted(60);
+      await enter('esi', 50);
+      await enter('abena', 60);
+    },
+    ['Kwabena Owusu or Abena Boateng or Esi Quaye: 50'],
+  ],
+  [
+    'after it, and all are there but a few that are gone from the shelf',
+    async (counted, enter) => {
+      await counted(45);
+      await enter('esi', 50);
+    },
+    ['Kwabena Owusu or Esi Quaye: 5'],
+  ],
+  [
+    'after it, and a till has sold as many before',
+    async (counted, enter, timestamp) => {
+      await counted();
+      await enter('esi', 50);
+      await cashier.push(sale('sold', 50, { created_at: timestamp }), ofSale('sold', -50, { timestamp }));
     },
     [],
   ],
   [
-    'only they say so',
-    async (count) => [
-      await cloud.signIn('esi', 'adum', cashier.deviceId),
-      { ...count, queued_by_user_id: manager.userId },
-    ],
-    [/Esi Quaye.*: 50 ×/s],
+    'after it, and withdraws the entry',
+    async (counted, enter) => {
+      await counted();
+      await enter('esi', 50);
+      await enter('esi', -50);
+    },
+    ['Esi Quaye: 50'],
   ],
-])('who enters 50 bags late that the manager has counted is asked for them, or not: %s', async (_, leave, told) => {
+])('somebody enters 50 bags as if they had been there at a count, %s', async (_, steps, lost) => {
   await signInKeeper();
-  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
-  const there = (await stock()) + 50;
+  const timestamp = ago(0);
   await pass(2);
-  const metadata = { counted_quantity: there, counted_at: ago(0) };
-  const [keeper, count] = await leave(movement(50, { reference_type: 'count', metadata }));
-  expect(await areTaken(keeper, count)).toEqual([true]);
+  const [there, counted_at] = [await stock(), ago(0)];
   await pass(1);
-  await keeper.push(movement(50, { adjustment_type: 'restock', timestamp: ago(2) }));
-  expect(await stock()).toBe(there);
-  for (let day = 0; day < 5; day++) {
-    await pass(24);
-    await manager.push();
-  }
-  expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
+  await steps(
+    (more = 0) => {
+      const metadata = { counted_quantity: there + more, counted_at };
+      return manager.push(movement(0, { reference_type: 'count', reference_id: 'his', metadata }));
+    },
+    async (person, quantity) => (await cloud.signIn(person)).push(movement(quantity, { timestamp })),
+    timestamp,
+  );
+  expect(await lostBy()).toEqual(lost);
+});
+
+test.each([
+  ['has found them there', 50, 0, []],
+  ['has missed half of them', 25, 0, ['Kwabena Owusu or Esi Quaye: 25']],
+  ['has missed them, as they were thrown away by then', 0, 50, ['Esi Quaye: 50']],
+  ['has missed them', 0, 0, ['Esi Quaye: 50']],
+])(
+  'goods that somebody says late to have isolated before a count, which %s',
+  async (_, counted_quantity, thrown, lost) => {
+    const keeper = await signInKeeper();
+    const [timestamp, there] = [ago(0), { location_id: isolationId(manager.storeId) }];
+    await pass(1);
+    // The second count finds nothing new.
+    for (const _ of [1, 2]) {
+      const metadata = { counted_quantity, counted_at: ago(0) };
+      await manager.push(movement(0, { ...there, adjustment_type: 'recount', metadata }));
+      await pass(1);
+    }
+    await keeper.push(
+      movement(-50, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
+      movement(50, { ...there, reason: 'Isolated from floor (damage)', timestamp }),
+    );
+    if (thrown > 0) await keeper.push(movement(-thrown, { ...there, adjustment_type: 'damage', timestamp }));
+    expect(await lostBy()).toEqual(lost);
+  },
+);
+
+test('somebody enters 50 bags as if they had been there, under an id for which goods of another business had been answered', async () => {
+  const [keeper, goods] = [await signInKeeper(), { adjustment_id: 'his', product_id: 'other' }];
+  const form = { storeName: 'Kwabena Provisions', countryCode: 'GH' };
+  const { store } = await manager.succeed('POST', '/stores/add-for-current-user', form);
+  await manager.push(operation('products', { id: 'other', name: 'Other', price_cents: 100, store_id: store.id }));
+  const sold = movement(-1, { ...goods, reference_type: 'sale', reference_id: 'none' });
+  expect(await areTaken(manager, sold)).toEqual([true]);
+  const [timestamp, counted] = [ago(0), await stock()];
+  await pass(1);
+  const countedAt = ago(0);
+  await pass(1);
+  await manager.push(movement(50, { adjustment_id: 'his', timestamp }));
+  await countHers(await cloud.signIn('esi', 'adum', keeper.deviceId), counted, countedAt);
+  expect(await lostBy()).toEqual(['Kwabena Owusu: 50']);
 });
 
 const callOff = () => rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });

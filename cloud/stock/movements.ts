@@ -249,7 +249,7 @@ function holdToCount(cloud: Cloud, location: Location, count: Count, moved: Move
   const isTypedAnew = isCount && cloud.db.get('count_corrections', moved.id) !== undefined;
   // What somebody has counted is their own word, unless they take back what they had missed.
   const causeOf = ({ reference_id }: Count) =>
-    !isCount || (isTypedAnew && reference_id === moved.reference_id) ? moved.id : undefined;
+    !isCount || isTypedAnew || reference_id !== moved.reference_id ? moved.id : undefined;
   if (isRetired(cloud, product_id)) return;
   if (older) correctCount(cloud, location, older, offFrom(cloud, location, older));
   let left = offFrom(cloud, location, count);
@@ -453,7 +453,7 @@ export function giveWay(cloud: Cloud, known: Movement, store_id: string): void {
   // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
-  renameNews(cloud, ['late_puts', 'withdrawn_goods', 'other_record'], known.id, movement_id);
+  renameNews(cloud, ['withdrawn_goods', 'other_record'], known.id, movement_id);
   keepSenders(cloud, 'inventory', known.id, movement_id);
 }
 

@@ -12,6 +12,7 @@ import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, actorOf, businessActorOf, can, outletMadeFor, requireRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness } from '../members/entries.ts';
+import { noteCalled } from '../members/members.ts';
 import { tellOfEarlierStock } from '../messages/earlier-work.ts';
 import { stockCalls } from './calls.ts';
 import {
@@ -176,6 +177,7 @@ export const stockRoutes = described(stockCalls, {
         reference_type: reference_id && 'count',
         reference_id,
       });
+      noteCalled(cloud, 'inventory', movement.id);
       noteShown(cloud, movement, firstNumber(asRecord(body.metadata).shown_quantity));
       tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
       return {

@@ -3,7 +3,6 @@ import { isDeepStrictEqual } from 'node:util';
 import { inDays } from '#lib/trade/field/dated-money-sql.ts';
 import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { ACCOUNTS_SQL, type AccountRow, PAID_COLUMNS, paidSalesOf } from '#lib/trade/money/paid-sales.ts';
-import { notFoundOf } from '../../cloud/sales/found-losses.ts';
 import { isUnexplained } from '../../cloud/sales/taken-for-orders.ts';
 import { unpaidGoods } from '../../cloud/sales/unpaid-goods.ts';
 import type { Figures, Row } from './room.ts';
@@ -106,9 +105,6 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
   for (const taken of cloud.db.where('taken_for_orders', {}))
     if (isUnexplained(cloud, taken))
       problems.push(`${taken.user_id} took goods for ${taken.sale_id}, and nothing explains it`);
-  for (const { record_id, user_id } of cloud.db.where('gathered_news', { kind: 'late_puts' }))
-    if (notFoundOf(cloud, cloud.db.where('inventory_adjustments', { id: record_id }), user_id) > 0)
-      problems.push(`${user_id} is asked for goods of ${record_id}, which a count has not found`);
   const settled = cloud.db.column<string>('SELECT id FROM sale_tenders WHERE void_due_at IS NULL');
   for (const { id, cents } of unpaidGoods(cloud, settled))
     problems.push(`the sale ${id} has brought ${cents} less than its customer has`);

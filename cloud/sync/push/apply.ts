@@ -353,8 +353,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     id: tried && [caller.userId, null].includes(tried.sent_by) ? tried.id : newAnswerId(operation, isUsed),
     request_hash: requestHash(operation),
     record_id: recordIdOf(operation, authored.actor.userId),
-    // Goods may have moved beside what stands under their id.
-    row_id: firstText(authored.found.get('movedId'), recordIdIn(operation)),
+    // Goods may have moved beside what stands under their id, or not at all: then nothing was said of what comes under it.
+    row_id: operation.entityType === 'inventory' ? firstText(authored.found.get('movedId')) : recordIdIn(operation),
     sent_by: caller.userId,
     device_key: cloud.deviceKey,
     is_proven: isProvenAlone(cloud, caller, asJudged),

@@ -22,7 +22,7 @@ import { keepMonths, lookAtMonths, tellOfReadMonths } from '../../messages/read-
 import { tellOfCheapTerms } from '../../partners/cheap-terms.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
-import { tellOfExplainedLosses, tellOfLatePuts } from '../../sales/found-losses.ts';
+import { tellOfExplainedLosses } from '../../sales/found-losses.ts';
 import { noteSoldAtBriefPrices, noteSoldBefore, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { tellOfUnpaidAtDoor } from '../../sales/paid-at-door.ts';
@@ -112,7 +112,6 @@ function tellWhatIsDue(cloud: Cloud): void {
     given_credit: tellOfGivenCredit,
     delivered_in_vain: tellOfPackedAsItWas,
     not_handed_over: tellOfNotHandedOver,
-    late_puts: tellOfLatePuts,
     explained_losses: tellOfExplainedLosses,
     other_record: tellOfOtherRecord,
     read_months: tellOfReadMonths,

@@ -1,0 +1,87 @@
+// What somebody says only after a count to have lain there by then, whoever has counted could not miss. So it is lost by whoever says so.
+
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
+import { sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { heardAtSql, senderSql } from '../members/members.ts';
+import { floorId } from '../stock/locations.ts';
+import { isLegacyOutlet } from '../stock/movements.ts';
+
+interface LateEntry {
+  staff_name: string;
+  quantity: number;
+}
+
+/** Of the counts by these movements: each has a row for each time that it was typed or corrected. */
+const LINES = `SELECT one.value AS count_id, line.rowid AS turn, line.* FROM json_each(@counts) one
+  JOIN inventory_adjustments m ON m.id = one.value AND m.reference_type = 'count'
+  JOIN inventory_adjustments line ON line.reference_id = m.reference_id AND line.reference_type = 'count'
+    AND line.product_id = m.product_id AND line.location_id IS m.location_id AND line.adjusted_by IS m.adjusted_by`;
+
+/** Whatever has corrected the count came after it. */
+const AFTER_IT = `SELECT count_id, count.reference_id, movement_id AS cause_id, 0 - line.quantity_change AS quantity
+  FROM line JOIN count_corrections caused ON caused.id = line.id JOIN count USING (count_id)`;
+
+/** The floor of an outlet that keeps no balances may be named or not. */
+const isAtPlace = (row: string, isLegacy: boolean) =>
+  `${row}.product_id = count.product_id AND ${row}.store_id = count.store_id AND ${
+    isLegacy
+      ? `coalesce(${row}.location_id, @floor) = coalesce(count.location_id, @floor)`
+      : `${row}.location_id IS count.location_id`
+  }`;
+
+/** What is older than a figure that had been heard by then is evened out there. */
+const heldSince = (isLegacy: boolean) => `coalesce((SELECT max(known.created_at) FROM inventory_adjustments known
+  WHERE ${isAtPlace('known', isLegacy)} AND known.created_at < at AND known.reference_type = 'count'
+    AND ${heardAtSql('inventory', 'known.id')} <= at AND known.id NOT IN (SELECT movement_id FROM untyped_counts)), '')`;
+
+/** Of a correction, what has caused it, and else the count itself. */
+const CAUSE = `iif(other.reference_type = 'count', coalesce((SELECT movement_id FROM count_corrections WHERE id = other.id),
+  (SELECT first.id FROM inventory_adjustments first WHERE first.reference_id = other.reference_id AND first.reference_type = 'count'
+    AND first.product_id = other.product_id ORDER BY first.rowid LIMIT 1)), other.id)`;
+
+/** A count is heard once its sheet is posted, or its till has a network again. */
+const aheadOfIt = (
+  isLegacy: boolean,
+) => `SELECT count_id, count.reference_id, ${CAUSE} AS cause_id, other.quantity_change
+  FROM count JOIN inventory_adjustments other ON ${isAtPlace('other', isLegacy)} AND other.created_at <= at
+    AND other.created_at > ${heldSince(isLegacy)}
+  WHERE other.rowid < first_turn AND NOT ${OF_SALE.sql('other.reference_type')} AND ${heardAtSql('inventory', 'cause_id')} > at`;
+
+const lateEntriesSql = (isLegacy: boolean) => `WITH line AS (${LINES}),
+    count AS (SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn FROM line GROUP BY 1)
+  SELECT count_id, coalesce((SELECT ${personNameSql('person')} FROM users person WHERE person.id = entry.adjusted_by), 'Team member')
+      || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, total(quantity) AS quantity
+  FROM (${AFTER_IT} UNION ALL ${aheadOfIt(isLegacy)}) late JOIN inventory_adjustments entry ON entry.id = cause_id
+  WHERE NOT ${OF_SALE.sql('entry.reference_type')} AND (entry.reference_type IS NOT 'count' OR entry.reference_id <> late.reference_id)
+  GROUP BY 1, 2 HAVING total(quantity) > 0`;
+
+const [LATE_ENTRIES, OF_LEGACY_OUTLET] = [lateEntriesSql(false), lateEntriesSql(true)];
+
+interface Loss {
+  movement_id: string;
+  store_id: string;
+  staff_name: string | null;
+  quantity: number;
+}
+
+/** By the ids of the counts' movements. `losses` are below 0, and may be of anything. */
+export function lateEntriesOf(cloud: Cloud, losses: readonly Loss[]): Map<string, LateEntry[]> {
+  const found = new Map<string, LateEntry[]>();
+  for (const [storeId, own] of Map.groupBy(losses, ({ store_id }) => store_id)) {
+    const sql = isLegacyOutlet(cloud, storeId) ? OF_LEGACY_OUTLET : LATE_ENTRIES;
+    const counts = JSON.stringify(own.map(({ movement_id }) => movement_id));
+    const entries = cloud.db.all<LateEntry & { count_id: string }>(sql, { counts, floor: floorId(storeId) });
+    const byCount = Map.groupBy(entries, ({ count_id }) => count_id);
+    for (const { movement_id, staff_name, quantity } of own) {
+      const late = byCount.get(movement_id) ?? [];
+      const isAllLost = sumBy(late, (each) => each.quantity) <= 0 - quantity;
+      // Where some of it was there, nobody can say whose the others are.
+      const names = new Set([staff_name ?? [], ...late.map((each) => each.staff_name)].flat());
+      const either = [{ staff_name: [...names].join(' or '), quantity: 0 - quantity }];
+      if (late.length > 0) found.set(movement_id, isAllLost ? late : either);
+    }
+  }
+  return found;
+}
