@@ -174,9 +174,9 @@ describe('not due any more', () => {
     expect([inDrawers() - before, await owed()]).toEqual([0, 0]);
   });
 
-  const byCard = (till: TestTill) =>
+  const byCard = (till: TestTill, ...saidBefore: number[]) =>
     till.push(
-      change('order', { metadata: { card_paid_cents: 16_000 } }),
+      ...[...saidBefore, 16_000].map((card_paid_cents) => change('order', { metadata: { card_paid_cents } })),
       operation(
         'transactions',
         {
@@ -188,6 +188,7 @@ describe('not due any more', () => {
   test.each<[string, (() => unknown)[], cash: number, slip: number]>([
     ['paid in cash at another till', [() => manager.push(paid(16_000)), () => byCard(cashier)], 16_000, 16_000],
     ['paid by card at another till', [() => byCard(manager), () => byCard(cashier)], 0, 32_000],
+    ['paid by card at another till, as she knows', [() => byCard(manager), () => byCard(cashier, 16_001)], 0, 32_000],
     ['cancelled', [cancel, () => byCard(cashier)], 0, 16_000],
     ['voided', [voidUnheard, () => byCard(cashier)], 0, 16_000],
     ['voided unheard since', [() => byCard(cashier), voidUnheard], 0, 16_000],
@@ -210,6 +211,22 @@ describe('not due any more', () => {
       expect([inDrawers() - before, onSlip(), await messages()]).toEqual([cash - 16_000, slip, []]);
     },
   );
+
+  test('a card payment that comes behind its void is on the slip once, and has gone back in cash', async () => {
+    const before = inDrawers();
+    const card = { card_paid_cents: 16_000 };
+    const { metadata } = voided(ago(0), { cash: 16_000 });
+    const callOff = () =>
+      sale('order', 5, { ...AT_DOOR, payment_status: 'cancelled', metadata: { ...metadata, ...card } });
+    await manager.push(sale('order', 5, AT_DOOR), change('order', { metadata: card }), callOff());
+    await byCard(manager);
+    // Its till sends the void once more, as it had overtaken the payment.
+    await manager.push(callOff());
+    expect([inDrawers() - before, onSlip()]).toEqual([-16_000, 16_000]);
+    await pass(1);
+    await byCard(manager);
+    expect(onSlip()).toBe(32_000);
+  });
 
   test.each([
     ['nothing', { cash_paid_cents: 0 }],

@@ -250,11 +250,19 @@ function withItsPlace(cloud: Cloud, isBooked: boolean, details: JsonRecord): Jso
   return details.source ? { ...own, source: withItsPlace(cloud, isBooked, asRecord(details.source)) } : own;
 }
 
+/** Of an order on nobody's account, what a card is said to have paid later is a case of its own. */
+const isPaidOrCalledOff = (cloud: Cloud, order: Transaction): boolean =>
+  (isVoided(order) || Boolean(asRecord(order.metadata).paidAt)) && !mayHaveAccount(cloud, order.customer_id);
+
 /** What was taken home at the till is never packed, and what was paid for there is not paid by card again. */
 export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
   const details = asRecord(sent);
   if (!before) return isForLater(details) ? withItsPlace(cloud, false, details) : details;
-  if (!isTakenHome(cloud, before.id)) return asFirstPacked(cloud, before, withItsPlace(cloud, true, details));
+  if (!isTakenHome(cloud, before.id)) {
+    const open =
+      details.card_paid_cents && isPaidOrCalledOff(cloud, before) ? omit(details, ['card_paid_cents']) : details;
+    return asFirstPacked(cloud, before, withItsPlace(cloud, true, open));
+  }
   const isPaidTwice =
     isClosedAtTill(cloud, before.id) && (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
   return omit(details, isPaidTwice ? ['shortPick', 'card_paid_cents'] : ['shortPick']);
@@ -403,10 +411,16 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
  * What the card terminal has paid for an order on nobody's account that a colleague was paid for, or called off, unheard. Its
  * till says so by a row that names nothing else of the order.
  */
-function byCardNotDue(cloud: Cloud, { id }: Transaction, { total_cents, metadata }: JsonRecord): number {
-  const isOwn = cloud.db.get('sale_tenders', id)?.paid_by === cloud.workerId;
-  return isOwn || total_cents != null || isOnAccount({ rows: entriesNaming(cloud, id) }) ? 0 : byCardCents(metadata);
+function byCardNotDue(cloud: Cloud, before: Transaction, { total_cents, metadata }: JsonRecord): number {
+  const isOwn = cloud.db.get('sale_tenders', before.id)?.paid_by === cloud.workerId;
+  return isOwn || total_cents != null || !isPaidOrCalledOff(cloud, before) ? 0 : byCardCents(metadata);
 }
+
+/** A till may say so ahead of the void, and with the payment only behind it. */
+const isOnSlipAlready = (cloud: Cloud, order: Transaction): boolean =>
+  undoingOf(order) === 'void' &&
+  asRecord(order.metadata).cardPaidBy === cloud.workerId &&
+  paidTwiceOf(order).length === 0;
 
 /** Each collection of an order has the next id. Null where this one is here already, as its till tells of it again. */
 function freeCollectId(cloud: Cloud, saleId: string, cents: number): string | null {
@@ -469,7 +483,8 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
     const paidAt = toIso(Math.max(paidMs, Date.parse(after.created_at)));
     const notDue = { at: paidAt, cents: saidCents, byCustomer: true } as const;
-    if (cardCents > 0) notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true });
+    const apart = isOnSlipAlready(cloud, after) ? undefined : true;
+    if (cardCents > 0) notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
     else if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, saidCents, paidAt);
     else if (isNotDue) notePaidTwice(cloud, id, { ...notDue, visit_id: paidOnVisit(cloud, after, paidAt) });
     else notePaidAtDoor(cloud, id, paidAt, { saidCents });

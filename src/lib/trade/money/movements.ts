@@ -184,8 +184,6 @@ function ofTerminal(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[
   const { card_paid_cents, paidAt, cardPaidAt, cardPaidBy } = asRecord(sale.metadata);
   const hasRow = !paidAt && entries.some(isBookingDebit);
   if (hasRow || isGoneUnnoted(sale) || UNPAID.includes(sale.payment_status ?? '')) return [];
-  // What was not due is a case of its own.
-  if (card_paid_cents && paidTwiceOf(sale).some(({ byCard, by }) => byCard && by === cardPaidBy)) return [];
   const { creditCents, moneyCents } = tenderAtTill(sale);
   const cents = Math.min(nonNegativeCents(card_paid_cents), Math.max(0, sale.total_cents - creditCents - moneyCents));
   const by = firstText(cardPaidBy) ?? rungUpBy(sale);
@@ -245,16 +243,16 @@ function ofDecision(row: TradeFacts): Movement[] {
 
 /** Cash that was handed over again by a till that had not heard of the refund, or by a customer who owed nothing any more. */
 const ofPaidTwice = (row: TradeFacts): Movement[] =>
-  paidTwiceOf(row).flatMap(({ at, cents, apart, onAccount, byCustomer, byCard, visit_id, closed }) => {
+  paidTwiceOf(row).flatMap(({ at, cents, apart, onAccount, byCustomer, byCard, visit_id, by, closed }) => {
     if (onAccount) return [];
     const taken = { ...row, visit_id };
     const part = `again ${row.id} ${at}`;
     const again = { kind: byCustomer ? 'sale' : 'refund', tender: 'cash', isAgain: true } as const;
     const came = byCustomer ? cents : 0 - cents;
-    const paid = byCard ? ({ ...again, kind: 'payment', tender: 'card' } as const) : again;
+    const paid = byCard ? ({ ...again, kind: 'payment', tender: 'card', by } as const) : again;
     const back = { ...again, kind: 'refund', part: `${part} back`, cents: 0 - came } as const;
     return [
-      ...(apart || byCustomer ? [rowOf(taken, { ...paid, part, cents: came, at })] : []),
+      ...(apart || (byCustomer && !byCard) ? [rowOf(taken, { ...paid, part, cents: came, at })] : []),
       ...(closed?.how === 'came_back' ? [rowOf(inTheShop(row), { ...back, at: closed.at })] : []),
       // Two tills had written down one payment.
       ...(byCustomer && closed?.how === 'written_off' ? [rowOf(taken, { ...back, ...(byCard && paid), at })] : []),

@@ -21,7 +21,7 @@ export interface PaidTwice {
   onAccount: boolean;
   /** The customer has paid it, on that visit if on one, and gets it back. */
   byCustomer: boolean;
-  /** Through the shop's card terminal, which shows it on its slip. It is given back in cash. */
+  /** Through the shop's card terminal, which shows it on its slip. It is given back in cash. Not `apart`, it is what the order says itself. */
   byCard: boolean;
   visit_id: string | null;
   /** Who has handed it out, or taken it. */
