@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#lib/ids.ts';
+import { HOUR_MS } from '#lib/time.ts';
 import { narrowed, queuedWords } from '#lib/trade/people/queued-proof.ts';
 import { asRecord, asRecords } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, visit } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
+import type { TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { narrowToken } from '../../core/signing.ts';
 import { sale } from '../../testing/operations.ts';
@@ -30,6 +32,16 @@ test.each([
   expect((await messages(rep)).filter(({ type }) => type === 'named_sales')).toHaveLength(1);
 });
 
+/** As a till leaves what waits there once its author signs out. */
+async function leftBy(author: TestTill) {
+  const { outbox_author_token } = await author.succeed('POST', '/sync/schema-handshake', {});
+  return (row: PushedOperation): PushedOperation => {
+    const made = { queued_at: ago(0), client_timestamp: ago(0), clock_ahead_ms: 0, queued_by_user_id: author.userId };
+    const sent = asRecord(asRecords(author.pushBody([{ ...row, ...made }]).operations)[0]);
+    return { ...row, ...sent, outbox_author_token: narrowed(outbox_author_token, queuedWords(sent), sha256Hex) };
+  };
+}
+
 test.each([
   ['in turn', false],
   ['its end first, as the cloud was busy with its beginning', true],
@@ -37,13 +49,7 @@ test.each([
   "a visit that waits on a phone is its own rep's, though a colleague's session brings it: %s",
   async (_, isEndFirst) => {
     const { userId } = rep;
-    const { outbox_author_token } = await rep.succeed('POST', '/sync/schema-handshake', {});
-    // As its till leaves a row once he signs out.
-    const left = (row: PushedOperation) => {
-      const made = { queued_at: ago(0), client_timestamp: ago(0), clock_ahead_ms: 0, queued_by_user_id: userId };
-      const sent = asRecord(asRecords(rep.pushBody([{ ...row, ...made }]).operations)[0]);
-      return { ...row, ...sent, outbox_author_token: narrowed(outbox_author_token, queuedWords(sent), sha256Hex) };
-    };
+    const left = await leftBy(rep);
     const begun = { agent_user_id: userId, started_at: ago(0) };
     const beginning = left(visit('his', begun));
     await pass(0.1);
@@ -56,3 +62,16 @@ test.each([
     expect(await messages(manager)).toEqual([]);
   },
 );
+
+test('a sale that waits for its author is read about where a colleague sends it as of another day, with a word about a conflict', async () => {
+  const left = await leftBy(manager);
+  await pass(10);
+  const sold = left(sale('sold', 5, { created_at: ago(0) }));
+  await manager.succeed('POST', '/auth/logout', { has_unsent: true });
+  await pass(10);
+  const colleague = await cloud.signIn('akosua', 'adum', manager.deviceId);
+  const payload = { ...sold.payload, conflict_hint: { resolved_at: null } };
+  await colleague.push({ ...sold, payload, id: 'beside', clock_ahead_ms: -3 * HOUR_MS });
+  await (await cloud.signIn('kwabena', 'adum', manager.deviceId)).push(sold);
+  expect(await readBy(await cloud.signIn('abena'), 'taken_orders')).toHaveLength(1);
+});

@@ -394,8 +394,11 @@ export function findSentAhead(
   const by = first?.sent_by ?? (isVoid ? undefined : null);
   if (by === undefined || (isOwnTry && by !== actor.userId)) return undefined;
   const isSame = first?.request_hash === hash;
+  // What stands beside a proven row may still be another's word, and so may its time.
+  const isTheirWord = isSame || (first !== undefined && by !== actor.userId && isOwnWord(authored, first));
   // Two may each have done the same, as when both take goods back.
-  if (isSame && !isVoid && mayHaveRead(authored, by) && !isAtSameTime(authored, first)) return datedAhead(authored, by);
+  if (first && isTheirWord && !isVoid && mayHaveRead(authored, by) && !isAtSameTime(authored, first))
+    return datedAhead(authored, by);
   if (by === actor.userId) {
     // One person may void a sale at two tills.
     const isAsSent = isVoid || !first || isSame || isLaterWord(authored, first);
@@ -404,7 +407,7 @@ export function findSentAhead(
   if (ahead) return { ...ahead, by };
   // A void in their name is read by themselves, and may have overtaken its sale.
   if (!first || isVoid || isVoided({ ...standing })) return undefined;
-  if (isSame || isOwnWord(authored, first) || isLaterWord(authored, first)) return undefined;
+  if (isTheirWord || isLaterWord(authored, first)) return undefined;
   if (!isTheirs(first) && SAID_BY_TWO[entityType]?.(authored, id)) return undefined;
   return { ...sentBefore(authored, by, 'in other words'), saidCents: saidCentsOf(authored, standing) };
 }
