@@ -466,7 +466,7 @@ test('what the card terminal is said to have paid of an order that was paid alre
   await cloud.advanceClock(HOUR_MS);
   await cashier.push();
   expect(await told()).toEqual([
-    expect.stringMatching(/Akosua[^₵]+₵160\.00 to Akua Donkor, as a card payment[^\n]+$/s),
+    expect.stringMatching(/Akosua[^₵]+slip shows it[^₵]+₵160\.00 to Akua Donkor, as a card payment[^\n]+$/s),
   ]);
 });
 

@@ -84,16 +84,19 @@ export function tellOfGivenCredit(cloud: Cloud, { store, by, news: [given] }: Ga
   const name = displayName(cloud, by);
   const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(cents, store.currency_code);
-  const reason = row.tender === 'card' ? ', as a card payment that no order took' : '';
-  const deed = {
-    store_id: store.id,
-    by,
-    type: 'given_credit',
-    subject: `Store credit given by ${name}`,
-    body: `${name} has given this to customers, as store credit or off what they owe. It is not explained by goods that came back or a sale that was voided. Please see whether it is right.`,
-    at: given.at,
-    line: `${amount} to ${customer}${reason}`,
-  };
+  const words =
+    row.tender === 'card'
+      ? {
+          subject: `Paid by card though nothing was owed, says ${name}`,
+          body: `Says ${name}, the card terminal has taken this for what was paid already, or owed no more. Its customer may have paid at two tills that had not heard of each other, and has it as store credit now. Please see whether the terminal's slip shows it.`,
+          line: `${amount} to ${customer}, as a card payment that no order took`,
+        }
+      : {
+          subject: `Store credit given by ${name}`,
+          body: `${name} has given this to customers, as store credit or off what they owe. It is not explained by goods that came back or a sale that was voided. Please see whether it is right.`,
+          line: `${amount} to ${customer}`,
+        };
+  const deed = { ...words, store_id: store.id, by, type: 'given_credit', at: given.at };
   // No page gives any without a reason, so this may be somebody else's work at a leader's till.
   tellOf(cloud, deed, leadersOf(cloud, store.id));
 }
