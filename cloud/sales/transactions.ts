@@ -24,7 +24,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
-import { entriesNaming, freeOthersEntries, freeSaleId, saveLedgerRow } from '../customers/ledger.ts';
+import { cutCents, entriesNaming, freeOthersEntries, freeSaleId, saveLedgerRow } from '../customers/ledger.ts';
 import { goesOnVisits, isPaidInShop, visitPaidOn } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { displayName, uploadsOf } from '../members/members.ts';
@@ -254,15 +254,20 @@ function withItsPlace(cloud: Cloud, isBooked: boolean, details: JsonRecord): Jso
 const isPaidOrCalledOff = (cloud: Cloud, order: Transaction): boolean =>
   (isVoided(order) || Boolean(asRecord(order.metadata).paidAt)) && !mayHaveAccount(cloud, order.customer_id);
 
+/** Tills add their own to what is said here. No card pays more than the order has cost, or they could say no sum any more. */
+function withFittingCard(cloud: Cloud, order: Transaction, details: JsonRecord): JsonRecord {
+  const cents = byCardCents(details);
+  if (cents === 0) return details;
+  if (isPaidOrCalledOff(cloud, order)) return omit(details, ['card_paid_cents']);
+  return { ...details, card_paid_cents: Math.min(cents, order.total_cents + cutCents(cloud, order.id)) };
+}
+
 /** What was taken home at the till is never packed, and what was paid for there is not paid by card again. */
 export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
   const details = asRecord(sent);
   if (!before) return isForLater(details) ? withItsPlace(cloud, false, details) : details;
-  if (!isTakenHome(cloud, before.id)) {
-    const open =
-      details.card_paid_cents && isPaidOrCalledOff(cloud, before) ? omit(details, ['card_paid_cents']) : details;
-    return asFirstPacked(cloud, before, withItsPlace(cloud, true, open));
-  }
+  if (!isTakenHome(cloud, before.id))
+    return asFirstPacked(cloud, before, withItsPlace(cloud, true, withFittingCard(cloud, before, details)));
   const isPaidTwice =
     isClosedAtTill(cloud, before.id) && (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
   return omit(details, isPaidTwice ? ['shortPick', 'card_paid_cents'] : ['shortPick']);
@@ -328,9 +333,19 @@ const byCashCents = (details: unknown): number => nonNegativeCents(asRecord(deta
 /** A device may say of anybody on it that they did something. */
 const saidBy = ({ senderId, workerId }: Cloud): string | null => senderId ?? workerId;
 
+/** By a row that names nothing else of the order. Others may have called it a card's before. */
+const isPaidByCard = ({ payment_status, total_cents, metadata }: JsonRecord): boolean =>
+  payment_status === 'completed' && total_cents == null && byCardCents(metadata) > 0;
+
 /** Call with the details of an order before and after a device has changed them. The terminal's slip shows it on that day. */
-export function withCardTime(cloud: Cloud, { id, metadata }: Transaction, after: JsonRecord): JsonRecord {
-  if (byCardCents(after) <= byCardCents(metadata)) return after;
+export function withCardTime(
+  cloud: Cloud,
+  { id, metadata, payment_status }: Transaction,
+  after: JsonRecord,
+  sent: JsonRecord = {},
+): JsonRecord {
+  const isOwnWord = payment_status === 'pending' && isPaidByCard(sent);
+  if (!isOwnWord && byCardCents(after) <= byCardCents(metadata)) return after;
   save(cloud, 'sale_tenders', { id, card_by: saidBy(cloud) });
   const cardPaidAt = toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now());
   return { ...after, cardPaidAt, cardPaidBy: cloud.workerId };
@@ -408,12 +423,11 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
 }
 
 /**
- * What the card terminal has paid for an order on nobody's account that a colleague was paid for, or called off, unheard. Its
- * till says so by a row that names nothing else of the order.
+ * What the card terminal has paid for an order on nobody's account that a colleague was paid for, or called off, unheard.
  */
-function byCardNotDue(cloud: Cloud, before: Transaction, { total_cents, metadata }: JsonRecord): number {
+function byCardNotDue(cloud: Cloud, before: Transaction, sent: JsonRecord): number {
   const isOwn = cloud.db.get('sale_tenders', before.id)?.paid_by === cloud.workerId;
-  return isOwn || total_cents != null || !isPaidOrCalledOff(cloud, before) ? 0 : byCardCents(metadata);
+  return isPaidByCard(sent) && !isOwn && isPaidOrCalledOff(cloud, before) ? byCardCents(sent.metadata) : 0;
 }
 
 /** A till may say so ahead of the void, and with the payment only behind it. */
@@ -476,8 +490,7 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;
   // Its till had not heard that others were paid for the order, or called it off.
   const isNotDue = !isPaidNow && saidCents > 0;
-  const cardCents =
-    before && isSaidPaid && !isPaidNow && !isTakenHome(cloud, id) ? byCardNotDue(cloud, before, sent) : 0;
+  const cardCents = before && !isPaidNow && !isTakenHome(cloud, id) ? byCardNotDue(cloud, before, sent) : 0;
   const isOnAccountSince = isPaidNow && !isPaidSince && saidCents > 0 && IN_CASH.includes(after.payment_method);
   if (isPaidSince || isPaidAhead || isNotDue || isOnAccountSince || cardCents > 0) {
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
@@ -581,7 +594,7 @@ export function laterNotes(cloud: Cloud, { notes, cashier_id, metadata }: Transa
 function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undefined, sent: Sent): Transaction {
   const [isSale, isVoid] = [!isReturn(before ?? sent), isVoided(sent)];
   const merged = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
-  const metadata = before ? withCardTime(cloud, before, merged) : merged;
+  const metadata = before ? withCardTime(cloud, before, merged, sent) : merged;
   const known = cloud.db.get('sales', sent.id);
   const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata, isVoid));
   const delivered = deliveryTimes(cloud, {

@@ -4,6 +4,7 @@ import { createCustomer } from '#services/customers/customer-records.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { operation } from '../../../../cloud/testing/operations.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { settleAskedPayment, settleOutstandingSalePayment } from './settlement.ts';
@@ -55,4 +56,19 @@ test('it has taken more than an order came to, which was cut meanwhile', async (
   await settleAskedPayment({ saleId, storeId, recordedBy, collectType: 'card', ...asked });
   await sync();
   expect(sums()).toEqual({ inDrawer, onSlip: onSlip + 38_400 });
+});
+
+test.each([
+  ['the same', 32_000, false],
+  ['the same, as his till has heard', 32_000, true],
+  ['more than a till can add to, as his has heard', 1e13, true],
+])('it has paid him, though a colleague has said before that it had paid %s', async (_, card_paid_cents, isHeard) => {
+  const saleId = await bookOrder('cod', null);
+  const { inDrawer, onSlip } = sums();
+  const said = operation('sales', { id: saleId, metadata: { card_paid_cents } }, 'update');
+  await (await cloud.signIn('akosua')).push(said);
+  if (isHeard) await sync();
+  await settleOutstandingSalePayment({ saleId, storeId, recordedBy, collectType: 'card' });
+  await sync();
+  expect(sums()).toEqual({ inDrawer, onSlip: onSlip + 32_000 });
 });
