@@ -9,12 +9,10 @@ import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import {
   displayName,
-  heardAtSql,
   joinSenders,
   memberOfBusiness,
   othersInCharge,
   readAboutOf,
-  sentBySql,
   uploadsOf,
 } from '../members/members.ts';
 import { isJustHeard } from '../messages/earlier-figures.ts';
@@ -27,7 +25,7 @@ import { floorId } from '../stock/locations.ts';
 import type { Movement } from '../stock/movements.ts';
 import { noteOtherRecord, WORTH_A_WORD_CENTS } from '../stock/other-record.ts';
 import { TOLERANCE } from './lines.ts';
-import { askAbout } from './taken-for-orders.ts';
+import { askAbout, EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
 
 const FOUND = `SELECT total(quantity_change) FROM inventory_adjustments
   WHERE reference_type = 'count' AND reference_id = ? AND product_id = ? AND coalesce(location_id, ?) = ?`;
@@ -51,13 +49,35 @@ const isPutByHand = ({ quantity_change, reference_type }: JsonRecord): boolean =
 const explainedId = ({ product_id, reference_id }: JsonRecord, cause: unknown): string =>
   JSON.stringify([product_id, reference_id, cause]);
 
-const explainedProductId = (recordId: string): string => String([parseJson(recordId)].flat()[0]);
+const explainedBy = (recordId: string): string[] => [parseJson(recordId)].flat().map(String);
+
+/** Of what is said to have been there, which a count had found too many. */
+const FINDS = 'explained_finds';
+
+/** How many too many counts have found at a place since that one was heard, by all that is known now. */
+const STILL_TOO_MANY = `SELECT total(later.quantity_change) FROM (
+    SELECT min(rowid) AS turn, store_id, coalesce(location_id, '') AS place FROM inventory_adjustments
+    WHERE reference_type = 'count' AND reference_id = @count AND product_id = @product GROUP BY 2, 3) found
+  JOIN inventory_adjustments later ON later.product_id = @product AND later.store_id = found.store_id AND later.reference_type = 'count'
+    AND coalesce(later.location_id, '') = place AND later.rowid >= turn`;
+
+/** Who enters what was there leaves none too many. Behind others that are on no record yet, some could be entered that never came. */
+function hiddenOf(cloud: Cloud, product: string, news: readonly News[]): number {
+  const byCount = Map.groupBy(news, ({ record_id }) => String(explainedBy(record_id)[1]));
+  return sumBy([...byCount], ([count, same]) => {
+    const entered = sumBy(same, ({ amount }) => amount ?? 0);
+    return Math.max(0, Math.min(entered, cloud.db.number(STILL_TOO_MANY, { count, product })));
+  });
+}
 
 /** What counts had missed of each product. */
 const explainedOf = (cloud: Cloud, news: readonly News[]) =>
-  [...Map.groupBy(news, ({ record_id }) => explainedProductId(record_id))].flatMap(([id, explained]) => {
+  [...Map.groupBy(news, ({ record_id }) => String(explainedBy(record_id)[0]))].flatMap(([id, explained]) => {
     const product = cloud.db.get('products', id);
-    const quantity = sumBy(explained, ({ amount }) => Math.max(0, amount ?? 0));
+    const [finds = [], missed = []] = [true, false].map((is) =>
+      explained.filter(({ kind }) => (kind === FINDS) === is),
+    );
+    const quantity = sumBy(missed, ({ amount }) => Math.max(0, amount ?? 0)) + hiddenOf(cloud, id, finds);
     const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
     return product && quantity > TOLERANCE
       ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }]
@@ -72,8 +92,10 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
   const lines = explainedOf(cloud, news);
   if (lines.length === 0) return;
   // The same sender may have said as much of each colleague.
-  const waiting = { kind: 'explained_losses', store_id: store.id, sent_by: cloud.sentBy };
-  const all = explainedOf(cloud, [...news, ...cloud.db.where('gathered_news', waiting)]);
+  const waiting = ['explained_losses', FINDS].flatMap((kind) =>
+    cloud.db.where('gathered_news', { kind, store_id: store.id, sent_by: cloud.sentBy }),
+  );
+  const all = explainedOf(cloud, [...news, ...waiting]);
   if (sumBy(all, ({ cents }) => cents) < WORTH_A_WORD_CENTS) {
     // Bit by bit it may still come to more.
     for (const { kind, record_id, at, amount } of news)
@@ -86,7 +108,7 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
     by,
     type: 'explained_losses',
     subject: 'Missing goods that were explained after the count',
-    body: 'A count had missed these goods, had been the first to find any, or they came back on record while it went on. Whoever is named below has counted them anew, or has sent something that is said to be older than the count, such as a sale, a packed order or a delivery, so they are not among its losses. Please look whether they are there.',
+    body: 'A count had missed these goods, had found too many, or they came back on record while it went on. Whoever is named below has counted them anew, or has sent something that is said to be older than the count, such as a sale, a packed order or a delivery, so they are not among its losses. Please look whether they are there.',
     at: lines[0]?.at,
     line: `${displayName(cloud, by)}: ${lines.map(({ text }) => text).join(', ')}`,
     isOfMany: true,
@@ -95,27 +117,6 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
   const counter = about === by ? undefined : memberOfBusiness(cloud, store.id, about);
   tellOf(cloud, told, readers);
   if (counter && !readers.some(({ id }) => id === counter.id)) tellOf(cloud, told, [counter]);
-}
-
-const AT_PLACE = 'product_id = @product AND coalesce(location_id, @floor) = @place';
-
-/** Whether a count found more than were on record, where none had been moved by the day before. What @by says of that counts only if it was heard then, and of no handful. */
-const IS_FIRST_THERE = `SELECT quantity_before < quantity_change AND NOT EXISTS (SELECT 1 FROM inventory_adjustments known
-    WHERE ${AT_PLACE} AND known.rowid < line.rowid AND julianday(known.created_at) < julianday(line.created_at) - 1
-      AND known.quantity_change <> 0 AND (@by NOT IN (coalesce(known.adjusted_by, ''), coalesce(${sentBySql('inventory', 'known.id')}, ''))
-        OR known.quantity_change * 10 >= line.quantity_change
-          AND julianday(coalesce(${heardAtSql('inventory', 'known.id')}, known.created_at)) < julianday(line.created_at) - 1))
-  FROM inventory_adjustments line WHERE reference_type = 'count' AND reference_id = @count AND ${AT_PLACE} ORDER BY rowid LIMIT 1`;
-
-/** As with a new product, what lay there was on no record yet. So it misses nothing of what is said later to have come before. */
-function isOpening(
-  cloud: Cloud,
-  { reference_id, product_id, store_id, location_id }: JsonRecord,
-  by: string | null,
-): boolean {
-  const floor = floorId(String(store_id));
-  const there = { product: String(product_id), floor, place: firstText(location_id) ?? floor };
-  return cloud.db.number(IS_FIRST_THERE, { ...there, count: String(reference_id), by: by ?? '-' }) === 1;
 }
 
 /**
@@ -127,35 +128,43 @@ function noteExplained(
   count: JsonRecord,
   { added, found, byIds }: { added: Cloud['changes']; found: number; byIds: ReadonlyMap<unknown, string | null> },
 ): void {
-  const explained = new Map<unknown, { amount: number; by: string | null }>();
+  const explained = new Map<unknown, { amount: number; finds: number; by: string | null }>();
   let before = found - sumOf(added);
   for (const { row } of added) {
     const after = before + Number(row.quantity_change);
     const cause = cloud.db.get('inventory_adjustments', cloud.db.get('count_corrections', String(row.id))?.movement_id);
     const causeId = cause?.reference_id ?? cause?.id;
     // Whoever types a count anew may have missed nothing at first, and has taken that back all the same.
-    const isTypedAnew = cause?.reference_type === 'count' && cause.reference_id === count.reference_id;
-    const { amount, by } = explained.get(causeId) ?? {
-      amount: 0,
+    const isTypedAnew = cause?.reference_type === 'count';
+    const { amount, finds, by } = explained.get(causeId) ?? {
+      ...{ amount: 0, finds: 0 },
       by: (isTypedAnew ? null : byIds.get(cause?.id)) ?? cause?.adjusted_by ?? null,
     };
-    const isFound = cause !== undefined && isPutByHand(cause) && isOpening(cloud, count, by);
-    const less = isFound ? before - after : Math.min(0, after) - Math.min(0, before);
-    if (cause) explained.set(causeId, { amount: amount + (isTypedAnew ? Math.max(0, less) : less), by });
+    const less = Math.min(0, after) - Math.min(0, before);
+    const isEntered = cause !== undefined && !isTypedAnew && isPutByHand(cause);
+    // What another count says is that one's own word.
+    if (cause && (!isTypedAnew || causeId === count.reference_id))
+      explained.set(causeId, {
+        amount: amount + (isTypedAnew ? Math.max(0, less) : less),
+        finds: finds + (isEntered ? Math.max(0, before) - Math.max(0, after) : 0),
+        by,
+      });
     before = after;
   }
-  for (const [causeId, { amount, by }] of explained) {
-    if (Math.abs(amount) <= TOLERANCE) continue;
+  for (const [causeId, { amount, finds, by }] of explained) {
     const [store_id, record_id] = [String(count.store_id), explainedId(count, causeId)];
-    gather(cloud, {
-      kind: 'explained_losses',
-      record_id,
-      store_id,
-      user_id: readAboutOf(cloud, store_id, by, cloud.userId),
-      about: firstText(count.adjusted_by),
-      at: String(count.created_at),
-      amount: amount + (cloud.db.get('gathered_news', `explained_losses:${record_id}`)?.amount ?? 0),
-    });
+    const note = (kind: string, more: number, waitMs?: number) => {
+      if (Math.abs(more) <= TOLERANCE) return;
+      const news = {
+        ...{ kind, record_id, store_id, user_id: readAboutOf(cloud, store_id, by, cloud.userId) },
+        ...{ about: firstText(count.adjusted_by), at: String(count.created_at) },
+        amount: more + (cloud.db.get('gathered_news', `${kind}:${record_id}`)?.amount ?? 0),
+      };
+      gather(cloud, news, waitMs);
+    };
+    note('explained_losses', amount);
+    // The others that it has found may still be to come.
+    note(FINDS, finds, EXPLAINED_WITHIN_MS);
   }
 }
 

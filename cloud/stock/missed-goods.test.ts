@@ -734,13 +734,19 @@ test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
   ],
 ])('the manager opens a product with all that is there: %s', async (_, send, told) => {
   const [keeper, timestamp] = [await signInKeeper(), ago(0)];
-  const hardlyAny = [0, 1].map((change) => movement(change, { product_id: 'oil', timestamp: ago(50) }));
+  // The same sheet says that there were 12, and then that there were none.
+  const hardlyAny = [12, 0].map((counted_quantity) =>
+    movement(counted_quantity || -12, {
+      ...{ product_id: 'oil', reference_type: 'count', reference_id: 'hers' },
+      metadata: { counted_quantity, counted_at: ago(50) },
+    }),
+  );
   await pass(1);
   await keeper.push(...hardlyAny);
   await openWith(manager, 100);
   await pass(1);
   await send(timestamp);
-  await pass(24);
+  await pass(96);
   await manager.push();
   expect(await lossesOf('oil')).toEqual([]);
   expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));

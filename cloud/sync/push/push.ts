@@ -113,6 +113,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     delivered_in_vain: tellOfPackedAsItWas,
     not_handed_over: tellOfNotHandedOver,
     explained_losses: tellOfExplainedLosses,
+    explained_finds: tellOfExplainedLosses,
     other_record: tellOfOtherRecord,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
