@@ -42,15 +42,15 @@ const CAUSE = `iif(other.reference_type = 'count', coalesce((SELECT movement_id 
     AND first.product_id = other.product_id ORDER BY first.rowid LIMIT 1)), other.id)`;
 
 /** A count is heard once its sheet is posted, or its till has a network again. */
-const aheadOfIt = (
-  isLegacy: boolean,
-) => `SELECT count_id, count.reference_id, ${CAUSE} AS cause_id, other.quantity_change
-  FROM count JOIN inventory_adjustments other ON ${isAtPlace('other', isLegacy)} AND other.created_at <= at
-    AND other.created_at > ${heldSince(isLegacy)}
-  WHERE other.rowid < first_turn AND NOT ${OF_SALE.sql('other.reference_type')} AND ${heardAtSql('inventory', 'cause_id')} > at`;
+const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, cause.id, other.quantity_change
+  FROM count JOIN inventory_adjustments other ON ${isAtPlace('other', isLegacy)} AND other.created_at <= at AND other.created_at > held
+    JOIN inventory_adjustments cause ON cause.id = ${CAUSE}
+  WHERE other.rowid < first_turn AND NOT ${OF_SALE.sql('other.reference_type')} AND cause.created_at > held
+    AND ${heardAtSql('inventory', 'cause.id')} > at`;
 
 const lateEntriesSql = (isLegacy: boolean) => `WITH line AS (${LINES}),
-    count AS (SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn FROM line GROUP BY 1)
+    count AS (SELECT *, ${heldSince(isLegacy)} AS held FROM (
+      SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn FROM line GROUP BY 1) count)
   SELECT count_id, coalesce((SELECT ${personNameSql('person')} FROM users person WHERE person.id = entry.adjusted_by), 'Team member')
       || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, total(quantity) AS quantity
   FROM (${AFTER_IT} UNION ALL ${aheadOfIt(isLegacy)}) late JOIN inventory_adjustments entry ON entry.id = cause_id

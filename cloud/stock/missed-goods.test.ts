@@ -1,7 +1,7 @@
 // What a count has missed stays lost, or whoever counted reads who has explained it.
 
 import { describe, expect, test } from 'vitest';
-import { MINUTE_MS } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -647,6 +647,19 @@ test.each([
     expect(await lostBy()).toEqual(lost);
   },
 );
+
+test('somebody has counted 50 bags, and enters them as if they had been there before the last count but one', async () => {
+  const [keeper, there, timestamp] = [await signInKeeper(), await stock(), ago(0)];
+  await cloud.advanceClock(MINUTE_MS);
+  await typeCount(manager, 'first', there, ago(0));
+  await cloud.advanceClock(5 * HOUR_MS);
+  const countedAt = ago(0);
+  await cloud.advanceClock(HOUR_MS);
+  await countHers(keeper, there + 50, ago(2));
+  await keeper.push(movement(50, { timestamp }));
+  await typeCount(manager, 'last', there, countedAt);
+  expect(await lostBy()).toEqual(['Esi Quaye: 50']);
+});
 
 test('somebody enters 50 bags as if they had been there, under an id for which goods of another business had been answered', async () => {
   const [keeper, goods] = [await signInKeeper(), { adjustment_id: 'his', product_id: 'other' }];
