@@ -4,7 +4,7 @@
 import { quantityText } from '#lib/quantity.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
-import { firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
+import { clamp, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
 import {
@@ -61,12 +61,22 @@ const STILL_TOO_MANY = `SELECT total(later.quantity_change) FROM (
   JOIN inventory_adjustments later ON later.product_id = @product AND later.store_id = found.store_id AND later.reference_type = 'count'
     AND coalesce(later.location_id, '') = place AND later.rowid >= turn`;
 
-/** Who enters what was there leaves none too many. Behind others that are on no record yet, some could be entered that never came. */
+const hasOpened = ({ db }: Cloud, reference_id: string, product_id: string): boolean =>
+  db.where('inventory_adjustments', { reference_type: 'count', reference_id, product_id }).some((line) => {
+    const location_id = line.location_id ?? floorId(String(line.store_id));
+    return db.find('stock_counts', { location_id, product_id })?.opened_by === line.id;
+  });
+
+/**
+ * Who enters what was there leaves none too many. Behind others that are on no record yet, some could be entered that never came. A
+ * product is opened with all such goods, and only its papers tell how many came.
+ */
 function hiddenOf(cloud: Cloud, product: string, news: readonly News[]): number {
   const byCount = Map.groupBy(news, ({ record_id }) => String(explainedBy(record_id)[1]));
   return sumBy([...byCount], ([count, same]) => {
     const entered = sumBy(same, ({ amount }) => amount ?? 0);
-    return Math.max(0, Math.min(entered, cloud.db.number(STILL_TOO_MANY, { count, product })));
+    const found = hasOpened(cloud, count, product) ? entered : cloud.db.number(STILL_TOO_MANY, { count, product });
+    return clamp(found, 0, Math.max(0, entered));
   });
 }
 

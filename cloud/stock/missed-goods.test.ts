@@ -730,14 +730,20 @@ const openWith = (till: TestTill, counted_quantity: number) =>
     }),
   );
 
-test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
+const enterOil = async (quantity: number, timestamp: string) =>
+  (await cloud.signIn('esi')).push(movement(quantity, { product_id: 'oil', adjustment_type: 'received', timestamp }));
+
+test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[], boolean?]>([
   [
     'a storekeeper is asked for what she enters later, as if it had been there',
-    async (timestamp) => {
-      const keeper = await cloud.signIn('esi');
-      await keeper.push(movement(50, { product_id: 'oil', adjustment_type: 'received', timestamp }));
-    },
+    (timestamp) => enterOil(100, timestamp),
+    [/Esi[^:]*: 100 × Palm oil/],
+  ],
+  [
+    'so is one who had counted some there, and then none',
+    (timestamp) => enterOil(50, timestamp),
     [/Esi[^:]*: 50 × Palm oil/],
+    true,
   ],
   [
     'nobody is asked for what a till had sold before',
@@ -745,7 +751,7 @@ test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
       cashier.push(sale('sold', 10, { created_at: timestamp }), ofSale('sold', -10, { product_id: 'oil', timestamp })),
     [],
   ],
-])('the manager opens a product with all that is there: %s', async (_, send, told) => {
+])('the manager opens a product with all that is there: %s', async (_, send, told, isCounted = false) => {
   const [keeper, timestamp] = [await signInKeeper(), ago(0)];
   // The same sheet says that there were 12, and then that there were none.
   const hardlyAny = [12, 0].map((counted_quantity) =>
@@ -755,7 +761,7 @@ test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[]]>([
     }),
   );
   await pass(1);
-  await keeper.push(...hardlyAny);
+  if (isCounted) await keeper.push(...hardlyAny);
   await openWith(manager, 100);
   await pass(1);
   await send(timestamp);
