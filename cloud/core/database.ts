@@ -340,22 +340,25 @@ export class Database {
 
   /**
    * Each of these values is asked for soon, be it with others beside it. Together they take a fraction of the time, above all where
-   * hardly any is there.
+   * hardly any is there. `storeId`: of which outlet the rows are asked for, if their key names it.
    */
-  lookAhead(table: TableName, column: string, values: readonly string[]): void {
+  lookAhead(table: TableName, column: string, values: readonly string[], storeId?: string): void {
     if (this.#depth === 0 || values.length === 0 || this.#isEmpty(table)) return;
     const { names, ahead } = sqlOf(table);
-    const sql = () => `SELECT rowid, ${names} FROM ${table} t WHERE t.${column} IN (SELECT value FROM json_each(?))`;
-    const found = Map.groupBy(
-      this.#rows(table, textFor(ahead, [column], sql), [JSON.stringify(values)]),
-      (row) => row[column],
-    );
+    const ofStore = storeId ? ' AND t.store_id = ?' : '';
+    const sql = () =>
+      `SELECT rowid, ${names} FROM ${table} t WHERE t.${column} IN (SELECT value FROM json_each(?))${ofStore}`;
+    const asked = [JSON.stringify(values), storeId ?? []].flat();
+    const rows = this.#rows(table, textFor(ahead, [column, ofStore], sql), asked);
     const known = this.#knownOf(table);
-    const isKey = String(tableOf(table).primaryKey) === column;
+    const { primaryKey } = tableOf(table);
+    for (const row of rows) known.keep(valuesOf(row, primaryKey), row);
+    if (storeId) return;
+    const found = Map.groupBy(rows, (row) => row[column]);
+    const isKey = String(primaryKey) === column;
     for (const value of values) {
-      const rows = found.get(value) ?? [];
-      if (isKey) known.keep([value], rows[0] ?? null);
-      else known.keepList(column, value, rows);
+      if (!isKey) known.keepList(column, value, found.get(value) ?? []);
+      else if (!found.has(value)) known.keep([value], null);
     }
   }
 

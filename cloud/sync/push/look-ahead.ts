@@ -25,7 +25,7 @@ const OF_SALE: readonly [TableName, column: string][] = [
 const textsIn = (rows: JsonRecord[], column: string) => rows.flatMap((row) => firstText(row[column]) ?? []);
 
 /** Nearly all that a till sends is new. What may stand under its ids is looked for together. */
-export function lookAhead({ db }: Cloud, operations: readonly Operation[]): void {
+export function lookAhead({ db }: Cloud, storeId: string, operations: readonly Operation[]): void {
   const { transactions: sold = [], inventory: moved = [] } = Object.groupBy(operations, ({ entityType }) => entityType);
   const saleIds = sold.map(recordIdIn).filter((id) => id !== null);
   const movedIds = moved.map(recordIdIn).filter((id) => id !== null);
@@ -39,5 +39,7 @@ export function lookAhead({ db }: Cloud, operations: readonly Operation[]): void
   db.lookAhead('inventory_adjustments', 'id', movedIds);
   db.lookAhead('kept_ids', 'id', movedIds);
   db.lookAhead('products', 'id', goods);
+  db.lookAhead('inventory', 'product_id', goods, storeId);
+  db.lookAhead('inventory_balances', 'product_id', goods, storeId);
   db.lookAhead('product_uom_stacks', 'product_id', goods);
 }

@@ -162,7 +162,7 @@ export function push(call: WorkCall): JsonRecord {
 
 function saveUpload(call: WorkCall, operations: Operation[]): JsonRecord {
   const { cloud, actor: caller } = call;
-  lookAhead(cloud, operations);
+  lookAhead(cloud, caller.store.id, operations);
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   keepLosses(cloud, caller.store);
