@@ -466,7 +466,7 @@ test('what the card terminal is said to have paid of an order that was paid alre
   await cloud.advanceClock(HOUR_MS);
   await cashier.push();
   expect(await told()).toEqual([
-    expect.stringMatching(/Akosua[^₵]+slip shows it[^₵]+₵160\.00 to Akua Donkor, as a card payment[^\n]+$/s),
+    expect.stringMatching(/Akosua[^₵]+slip shows it[^₵]+₵160\.00 from Akua Donkor, as a card payment[^\n]+$/s),
   ]);
 });
 
@@ -490,7 +490,7 @@ test('whoever gives store credit as a card payment that paid nothing is read abo
   await pass(1);
   await cashier.push();
   const told = (await cloud.rows('messages', { type: 'given_credit' })).map(({ body }) => body);
-  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+₵160.00 to Akua[^\n]+card payment[^\n]+$/)]);
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+₵160.00 from Akua[^\n]+card payment[^\n]+$/)]);
 });
 
 test('all who run the outlet read of store credit that no return and no void explains, whosever till it came from', async () => {

@@ -1,4 +1,6 @@
+import { businessDateInTimezone, isCalendarDay, storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { quantityText, withoutDust } from '#lib/quantity.ts';
+import { toIso } from '#lib/time.ts';
 import { SEES_COST } from '#lib/trade/money/costs.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
@@ -114,6 +116,12 @@ function tellOfOtherPacks(cloud: Cloud, { store, userId }: Actor, { id, referenc
   }
 }
 
+/** A paper of a day that was over as it was made is for goods that came on that day: whoever has counted since has seen them. */
+function cameAt({ timezone }: Row<'stores'>, { expected_delivery_date: day, created_at }: Consignment) {
+  if (!isCalendarDay(day) || day >= businessDateInTimezone(Date.parse(created_at), timezone)) return undefined;
+  return toIso(Date.parse(storeLocalDayBounds(day, timezone).endExclusiveIso) - 1);
+}
+
 export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Consignment) {
   const { store, userId } = actor;
   const { id, status } = consignment;
@@ -126,7 +134,8 @@ export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Cons
   }
   const location = requireLocation(cloud, store, consignment.destination_location_id);
   const reason = `Consignment ${consignment.reference_number}`;
-  const moved = moveLines(cloud, location, { shipmentId: id, kind: 'consignment', direction: 1, reason, userId });
+  const move = { shipmentId: id, kind: 'consignment', direction: 1, reason, userId } as const;
+  const moved = moveLines(cloud, location, { ...move, at: cameAt(store, consignment) });
   if (status !== 'received') {
     tellIfReceivedTwice(cloud, actor, consignment);
     tellOfOtherPacks(cloud, actor, consignment);

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
-import { cloud, edit, manager, readBy, signInKeeper } from '#tests/adum.ts';
+import { ago, cloud, edit, manager, readBy, signInKeeper, stock } from '#tests/adum.ts';
 import { demoUnitId } from '#tests/cloud.ts';
-import { operation, RICE } from '../testing/operations.ts';
+import { movement, operation, RICE } from '../testing/operations.ts';
 
 test('what goods cost stays as it is with a delivery by somebody who may not see it, however little was delivered', async () => {
   const keeper = await signInKeeper();
@@ -48,4 +48,19 @@ test.each([
   expect(await readBy(manager, 'other_record')).toEqual([
     expect.stringMatching(new RegExp(`\\n\\n[^\\n]+, 10 × Bale of Sugar: 240 on record, ${told}$`)),
   ]);
+});
+
+test.each([
+  ['yesterday are among those that were counted this morning', 24, 0],
+  ['today come on top', 0, 50],
+])('goods that are received as of %s', async (_, hours, expected) => {
+  const held = await stock();
+  const metadata = { counted_quantity: held + 50, counted_at: ago(0) };
+  await manager.push(movement(50, { reference_type: 'count', reference_id: 'count', metadata }));
+  await cloud.advanceClock(HOUR_MS);
+  const items = [{ product_id: RICE, quantity_ordered: 50 }];
+  const expected_delivery_date = ago(hours).slice(0, 10);
+  const { id } = await manager.succeed('POST', '/consignments', { items, expected_delivery_date });
+  await manager.succeed('POST', `/consignments/${id}/receive`);
+  expect((await stock()) - held - 50).toBe(expected);
 });

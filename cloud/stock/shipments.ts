@@ -72,13 +72,15 @@ interface ShipmentMove {
   direction: 1 | -1;
   reason: string;
   userId: string;
+  /** When they came, where that was not just now. */
+  at?: string | undefined;
 }
 
 /** The movements have ids that follow from their lines, so a repeat answers the first ones and moves nothing. */
 export function moveLines(
   cloud: Cloud,
   location: Location,
-  { shipmentId, kind, direction, reason, userId }: ShipmentMove,
+  { shipmentId, kind, direction, reason, userId, at }: ShipmentMove,
 ) {
   const adjustments = linesOf(cloud, shipmentId).map(({ id: lineId, product_id, base_quantity }) => {
     const cause = { product_id, reference_type: kind, reference_id: shipmentId };
@@ -96,6 +98,7 @@ export function moveLines(
       adjustment_type: kind === 'consignment' ? 'received' : 'transfer',
       reason,
       adjusted_by: userId,
+      ...(at && { created_at: at }),
     });
     return wire(cloud.db, 'inventory_adjustments', { id });
   });

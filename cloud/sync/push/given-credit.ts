@@ -88,8 +88,8 @@ export function tellOfGivenCredit(cloud: Cloud, { store, by, news: [given] }: Ga
     row.tender === 'card'
       ? {
           subject: `Paid by card though nothing was owed, says ${name}`,
-          body: `Says ${name}, the card terminal has taken this for what was paid already, or owed no more. Its customer may have paid at two tills that had not heard of each other, and has it as store credit now. Please see whether the terminal's slip shows it.`,
-          line: `${amount} to ${customer}, as a card payment that no order took`,
+          body: `${name} says that the shop's card terminal has taken this, though it was paid already, or not owed any more. The customer may have paid at two tills that had not heard of each other, and has it as store credit now. Please see whether the terminal's slip shows it.`,
+          line: `${amount} from ${customer}, as a card payment that no order took`,
         }
       : {
           subject: `Store credit given by ${name}`,
