@@ -5,12 +5,19 @@ import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { heardAtSql, senderSql } from '../members/members.ts';
+import { TOLERANCE } from '../sales/lines.ts';
 import { floorId } from '../stock/locations.ts';
 import { isLegacyOutlet } from '../stock/movements.ts';
 
 interface LateEntry {
   staff_name: string;
   quantity: number;
+}
+
+interface Entered extends LateEntry {
+  count_id: string;
+  /** How many the till of the count had missed that knew of it. */
+  missed_there: number;
 }
 
 /** Of the counts by these movements: each has a row for each time that it was typed or corrected. */
@@ -20,7 +27,7 @@ const LINES = `SELECT one.value AS count_id, line.rowid AS turn, line.* FROM jso
     AND line.product_id = m.product_id AND line.location_id IS m.location_id AND line.adjusted_by IS m.adjusted_by`;
 
 /** Whatever has corrected the count came after it. */
-const AFTER_IT = `SELECT count_id, count.reference_id, movement_id AS cause_id, 0 - line.quantity_change AS quantity
+const AFTER_IT = `SELECT count_id, count.reference_id, movement_id AS cause_id, 0 - line.quantity_change AS quantity, 0 AS missed_there
   FROM line JOIN count_corrections caused ON caused.id = line.id JOIN count USING (count_id)`;
 
 /** The floor of an outlet that keeps no balances may be named or not. */
@@ -41,10 +48,14 @@ const CAUSE = `iif(other.reference_type = 'count', coalesce((SELECT movement_id 
   (SELECT first.id FROM inventory_adjustments first WHERE first.reference_id = other.reference_id AND first.reference_type = 'count'
     AND first.product_id = other.product_id ORDER BY first.rowid LIMIT 1)), other.id)`;
 
-/** A count is heard once its sheet is posted, or its till has a network again. */
-const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, cause.id, other.quantity_change
+const deviceSql = (rowId: string) =>
+  `(SELECT device_key FROM saved_answers WHERE row_id = ${rowId} ORDER BY rowid LIMIT 1)`;
+
+/** A count is heard once its sheet is posted, or its till has a network again. What that till has sent ahead of it, it had known of. */
+const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, cause.id, other.quantity_change,
+    iif(${deviceSql('cause.id')} = ${deviceSql('first.id')}, max(0, 0 - first.quantity_change), 0)
   FROM count JOIN inventory_adjustments other ON ${isAtPlace('other', isLegacy)} AND other.created_at <= at AND other.created_at > held
-    JOIN inventory_adjustments cause ON cause.id = ${CAUSE}
+    JOIN inventory_adjustments cause ON cause.id = ${CAUSE} JOIN inventory_adjustments first ON first.rowid = first_turn
   WHERE other.rowid < first_turn AND NOT ${OF_SALE.sql('other.reference_type')} AND cause.created_at > held
     AND ${heardAtSql('inventory', 'cause.id')} > at`;
 
@@ -52,10 +63,10 @@ const lateEntriesSql = (isLegacy: boolean) => `WITH line AS (${LINES}),
     count AS (SELECT *, ${heldSince(isLegacy)} AS held FROM (
       SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn FROM line GROUP BY 1) count)
   SELECT count_id, coalesce((SELECT ${personNameSql('person')} FROM users person WHERE person.id = entry.adjusted_by), 'Team member')
-      || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, total(quantity) AS quantity
+      || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, total(quantity) AS quantity, missed_there
   FROM (${AFTER_IT} UNION ALL ${aheadOfIt(isLegacy)}) late JOIN inventory_adjustments entry ON entry.id = cause_id
   WHERE NOT ${OF_SALE.sql('entry.reference_type')} AND (entry.reference_type IS NOT 'count' OR entry.reference_id <> late.reference_id)
-  GROUP BY 1, 2 HAVING total(quantity) > 0`;
+  GROUP BY 1, 2, missed_there HAVING total(quantity) > 0`;
 
 const [LATE_ENTRIES, OF_LEGACY_OUTLET] = [lateEntriesSql(false), lateEntriesSql(true)];
 
@@ -72,10 +83,13 @@ export function lateEntriesOf(cloud: Cloud, losses: readonly Loss[]): Map<string
   for (const [storeId, own] of Map.groupBy(losses, ({ store_id }) => store_id)) {
     const sql = isLegacyOutlet(cloud, storeId) ? OF_LEGACY_OUTLET : LATE_ENTRIES;
     const counts = JSON.stringify(own.map(({ movement_id }) => movement_id));
-    const entries = cloud.db.all<LateEntry & { count_id: string }>(sql, { counts, floor: floorId(storeId) });
+    const entries = cloud.db.all<Entered>(sql, { counts, floor: floorId(storeId) });
     const byCount = Map.groupBy(entries, ({ count_id }) => count_id);
     for (const { movement_id, staff_name, quantity } of own) {
-      const late = byCount.get(movement_id) ?? [];
+      const late = (byCount.get(movement_id) ?? []).flatMap(({ missed_there, ...each }) => {
+        const unknown = missed_there > 0 ? Math.min(each.quantity, 0 - quantity - missed_there) : each.quantity;
+        return unknown > TOLERANCE ? [{ ...each, quantity: unknown }] : [];
+      });
       const isAllLost = sumBy(late, (each) => each.quantity) <= 0 - quantity;
       // Where some of it was there, nobody can say whose the others are.
       const names = new Set([staff_name ?? [], ...late.map((each) => each.staff_name)].flat());

@@ -234,7 +234,7 @@ function withLateEntries({ cloud }: ReportScope, losses: Change[]): Change[] {
     const rest = withoutDust(0 - loss.quantity - sumBy(entries, ({ quantity }) => quantity));
     return [
       ...(rest > 0 ? [part(rest)] : []),
-      ...entries.map(({ quantity, staff_name }) => part(quantity, { staff_name, reason: 'Entered after the count' })),
+      ...entries.map(({ quantity, staff_name }) => part(quantity, { staff_name, reason: 'Heard of after the count' })),
     ];
   });
 }

@@ -661,6 +661,26 @@ test('somebody has counted 50 bags, and enters them as if they had been there be
   expect(await lostBy()).toEqual(['Esi Quaye: 50']);
 });
 
+test.each([
+  ['as many as he lacks', 10, ['Kwabena Owusu: 10']],
+  ['others that he has not seen, behind his back', 50, ['Kwabena Owusu: 10', 'Esi Quaye: 50']],
+])(
+  'the manager counts on a till that sends it hours later, and misses 10. Ahead of it come %s',
+  async (_, entered, lost) => {
+    await signInKeeper();
+    const [there, timestamp] = [await stock(), ago(0)];
+    await pass(1);
+    const metadata = { counted_quantity: there + (entered === 10 ? 0 : -10), counted_at: ago(0) };
+    await pass(1);
+    const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+    const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
+    const keeper = await cloud.signIn('esi', 'adum', cashier.deviceId);
+    const counted = movement(-10, { reference_type: 'count', metadata });
+    await keeper.push(movement(entered, { timestamp }), { ...counted, queued_at: ago(0), outbox_author_token });
+    expect((await lostBy()).map((each) => each.replace(/, says [^:]+/, ''))).toEqual(lost);
+  },
+);
+
 test('somebody enters 50 bags as if they had been there, under an id for which goods of another business had been answered', async () => {
   const [keeper, goods] = [await signInKeeper(), { adjustment_id: 'his', product_id: 'other' }];
   const form = { storeName: 'Kwabena Provisions', countryCode: 'GH' };
