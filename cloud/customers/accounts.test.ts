@@ -384,11 +384,11 @@ test('money on an account is expected in the drawer, or on the slip of the card 
     byCard(1000, { transaction_id: 'later' }),
   ];
   await cashier.push(saleOnAccount('sold', 5, LATER));
-  expect(await outcomes(cashier, ...rows)).toEqual([...Array(5).fill('taken'), 'refused', 'waits']);
+  expect(await outcomes(cashier, ...rows)).toEqual([...Array(5).fill('taken'), 'refused', 'taken']);
   const tenders = await Promise.all(
     rows.slice(0, 5).map(async ({ payload }) => (await cloud.row('credit_transactions', String(payload.id))).tender),
   );
-  expect(tenders).toEqual(['card', 'card', 'cash', 'cash', 'cash']);
+  expect(tenders).toEqual(['card', 'card', 'card', 'card', 'cash']);
 });
 
 test('a card payment that pays several orders is in no drawer, though only the first of them tells of the card', async () => {

@@ -24,7 +24,7 @@ import { CLEARS_LATER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
-import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { pick, requireNumber } from '../../core/input.ts';
@@ -33,7 +33,6 @@ import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import {
   balanceOf,
-  cutCents,
   entriesNaming,
   freeSaleId,
   type LedgerRow,
@@ -352,23 +351,14 @@ function rightToCharge(authored: AuthoredOperation, id: string): NeededRight {
 }
 
 /**
- * Whatever is not in the drawer, another way must have brought. The shop's own card terminal is asked only for an order,
- * and for no more than it costs; no other way is a till's to name.
+ * Whatever is not in the drawer, another way must have brought. Of the shop's own card terminal that is on its slip, under the
+ * name of whoever says so; no other way is a till's to name.
  */
-function tenderOf(authored: AuthoredOperation, type: string | undefined, facts: JsonRecord): string | null | undefined {
+function tenderOf(type: string | undefined, facts: JsonRecord): string | null | undefined {
   if (type !== 'payment') return type && tenderOfEntry(type);
-  if (facts.tender !== 'card') return facts.tender == null ? null : 'cash';
-  const { cloud, payload } = authored;
-  const saleId = firstText(payload.transaction_id);
+  if (facts.tender == null) return null;
   // What somebody gives beyond their sale is change, which no terminal hands out.
-  if (isBeyondSale(facts)) return 'cash';
-  // Paid onto the account. What no order took of it is read about.
-  if (!saleId) return 'card';
-  const sale = cloud.db.get('sales', saleId);
-  if (!sale) throw waitFor('sale_missing', 'Waiting for the sale to sync.');
-  const byCard = cloud.db.where('credit_transactions', { transaction_id: saleId, tender: 'card', deleted_at: null });
-  const cents = sumBy([payload, ...byCard], ({ amount_cents }) => Math.abs(Number(amount_cents)));
-  return isCustomerOf(authored, sale) && cents <= sale.total_cents + cutCents(cloud, saleId) ? 'card' : 'cash';
+  return facts.tender === 'card' && !isBeyondSale(facts) ? 'card' : 'cash';
 }
 
 /** What was missing from an order that is paid at the door has one row, whoever packs it. */
@@ -492,7 +482,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     recorded_by: workerOf(authored, payload.recorded_by),
     id,
     type,
-    tender: tenderOf(authored, type, facts),
+    tender: tenderOf(type, facts),
     amount_cents,
     store_id: actor.store.id,
     customer_id: holderOf(authored, saleId),

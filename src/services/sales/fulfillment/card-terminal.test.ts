@@ -4,7 +4,7 @@ import { createCustomer } from '#services/customers/customer-records.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { operation } from '../../../../cloud/testing/operations.ts';
+import { ledgerRow, operation } from '../../../../cloud/testing/operations.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { settleAskedPayment, settleOutstandingSalePayment } from './settlement.ts';
@@ -59,16 +59,20 @@ test('it has taken more than an order came to, which was cut meanwhile', async (
 });
 
 test.each([
-  ['the same', 32_000, false],
-  ['the same, as his till has heard', 32_000, true],
-  ['more than a till can add to, as his has heard', 1e13, true],
-])('it has paid him, though a colleague has said before that it had paid %s', async (_, card_paid_cents, isHeard) => {
-  const saleId = await bookOrder('cod', null);
-  const { inDrawer, onSlip } = sums();
-  const said = operation('sales', { id: saleId, metadata: { card_paid_cents } }, 'update');
-  await (await cloud.signIn('akosua')).push(said);
+  ['the same', 'by nobody known', null, 32_000, false],
+  ['the same, as his till has heard', 'by nobody known', null, 32_000, true],
+  ['more than a till can add to, as his has heard', 'by nobody known', null, 1e13, true],
+  ['a pesewa', 'on an account', 'Ama', 1, false],
+])('it has paid him, though a colleague has said before that it had paid %s for the order %s', async (...said) => {
+  const [, , name, cents, isHeard] = said;
+  const saleId = await bookOrder('cod', name);
+  const customer_id = (await cloud.row('transactions', saleId)).customer_id;
+  const before = sums();
+  const payment = ledgerRow('payment', -cents, { customer_id, transaction_id: saleId, tender: 'card', cause: null });
+  const note = operation('sales', { id: saleId, metadata: { card_paid_cents: cents } }, 'update');
+  await (await cloud.signIn('akosua')).push(name ? payment : note);
   if (isHeard) await sync();
   await settleOutstandingSalePayment({ saleId, storeId, recordedBy, collectType: 'card' });
   await sync();
-  expect(sums()).toEqual({ inDrawer, onSlip: onSlip + 32_000 });
+  expect(sums()).toEqual({ ...before, onSlip: before.onSlip + 32_000 + (name ? cents : 0) });
 });
