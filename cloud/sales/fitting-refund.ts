@@ -60,6 +60,12 @@ const goneBeforeCents = (cloud: Cloud, saleId: string, refund: JsonRecord): numb
     ? sumBy(returnsOf(cloud, saleId), (before) => inAllCents(refundsOf(before)))
     : 0;
 
+/** Payments on the account had paid it, as the till of an undone return knew. With the void they stand there by themselves. */
+const paidBeforeVoidCents = (cloud: Cloud, sale_id: string): number =>
+  sumBy(cloud.db.where('payment_allocations', { sale_id, status: 'reversed', deleted_at: null }), (share) =>
+    cloud.db.get('credit_transactions', share.credit_transaction_id) ? share.amount_cents : 0,
+  );
+
 function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   const sale = cloud.db.get('sales', returnedSaleId(refund));
   if (!sale) return Infinity;
@@ -71,7 +77,10 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   if (isOutdatedRefund(cloud, refund)) return mostBack();
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
   // Its money may have gone back with the sale that was called off.
-  if (isCalledOff(sale) || isVoided(refund)) return Math.min(worth, broughtCents(cloud, sale.id, refundsOf(refund)));
+  if (isCalledOff(sale) || isVoided(refund)) {
+    const before = isVoided(refund) ? paidBeforeVoidCents(cloud, sale.id) : 0;
+    return Math.min(worth, broughtCents(cloud, sale.id, refundsOf(refund)) + before);
+  }
   // Whoever paid once the order was packed has paid for nothing that was missing.
   const paidCents = isShortRefund(refund) ? saleMoney(cloud, sale).broughtCents - (sale.total_cents - worth) : worth;
   return Math.min(Math.max(0, paidCents), worth, mostBack());

@@ -126,6 +126,28 @@ test('cash that went out with a refused return is a case, also where its till do
 });
 
 test.each([
+  ['paid on the account', 16_000, -3200],
+  ['never paid', 0, 0],
+])(
+  'of cash that went back of a voided sale on account, which was %s, the drawer lacks what was paid',
+  async (...of) => {
+    const [, cents, refunded] = of;
+    await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+    await manager.push(sale('sold', 5, { ...AKUA, ...voided(ago(0), {}) }));
+    await pass(1);
+    // This till has heard of the void only now.
+    if (cents > 0)
+      await rep.push(
+        ledgerRow('payment', -cents, { id: 'paid' }),
+        allocation('paid', 'sold', cents, { status: 'reversed' }),
+      );
+    const refused = { ...AKUA, id: 'back', payment_status: 'cancelled', outcome: 'refused', created_at: ago(0) };
+    expect(await areTaken(manager, returnOf('sold', 1, refused))).toEqual([true]);
+    expect(inDrawer('sold')).toBe(refunded);
+  },
+);
+
+test.each([
   ['nothing', 0, 16_000],
   ['a return in cash', 2, 9600],
   ['all of it in cash', 5, 0],

@@ -165,8 +165,10 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
     idempotencyKey: firstText(payload.idempotency_key),
   });
   for (const charge of charges) save(cloud, 'charges', { id: charge.id, used: true });
-  // Above the version of the till's own copy, which it then replaces.
-  if (isInCash || isAtDoor || fitting !== said) save(cloud, 'transactions', { id }, { above: 1, touch: true });
+  // Above the version of the till's own copy, which it then replaces. Of an undone return that has paid out nothing no row is kept.
+  const isKept = cloud.db.get('transactions', id) !== undefined;
+  if (isKept && (isInCash || isAtDoor || fitting !== said))
+    save(cloud, 'transactions', { id }, { above: 1, touch: true });
   const stored = cloud.db.get('transactions', id);
   if (stored) {
     const ringer = rungUpBy({ ...stored, metadata: recordIn(stored, 'metadata') });
