@@ -220,6 +220,7 @@ export const saved_answers = table({
   sent_by: text.orNull, // whose session has sent it
   device_key: text.orNull, // from where; null of an earlier version
   is_proven: flag.default(0), // with a proof for this record alone
+  words: text.orNull, // of such a one: a digest of what its author has left, beside which others may add a word
   retry_count: integer.default(0),
   /** When its device had last changed what it sent, by the cloud's clock. */
   worded_ms: integer.orNull,

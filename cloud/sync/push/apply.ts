@@ -54,6 +54,7 @@ import {
   requireRight,
   rowIdOf,
   sentRowOf,
+  wordsOf,
 } from './operation.ts';
 import * as sales from './sales.ts';
 import { datedAhead, findSentAhead, isAtSameTime, tellOfSentAhead } from './sent-ahead.ts';
@@ -334,6 +335,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   noteClockError(cloud, operation);
   const asJudged = { ...operation, authorToken: authored.authorToken };
   const author_proof = authorProof(cloud, caller, asJudged);
+  const isProven = isProvenAlone(cloud, caller, asJudged);
   // Its device has only reworded what it sends again, unless somebody else says it for the author.
   const isUsed = cloud.db.get('saved_answers', answerId(operation)) !== undefined;
   const tried = isUsed ? savedTry(cloud, caller, operation) : undefined;
@@ -357,7 +359,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     row_id: operation.entityType === 'inventory' ? firstText(authored.found.get('movedId')) : recordIdIn(operation),
     sent_by: caller.userId,
     device_key: cloud.deviceKey,
-    is_proven: isProvenAlone(cloud, caller, asJudged),
+    is_proven: isProven,
+    words: isProven ? wordsOf(operation) : null,
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),
     clock_ahead_ms: Math.round(operation.clockAheadMs),

@@ -35,23 +35,26 @@ test.each([
 /** As a till leaves what waits there once its author signs out. */
 async function leftBy(author: TestTill) {
   const { outbox_author_token } = await author.succeed('POST', '/sync/schema-handshake', {});
-  return (row: PushedOperation): PushedOperation => {
-    const made = { queued_at: ago(0), client_timestamp: ago(0), clock_ahead_ms: 0, queued_by_user_id: author.userId };
+  return (row: PushedOperation, clock_ahead_ms = 0): PushedOperation => {
+    const at = ago(-clock_ahead_ms / HOUR_MS);
+    const clock = { clock_ahead_ms, clock_set_ms: 0 - clock_ahead_ms };
+    const made = { queued_at: at, client_timestamp: at, ...clock, queued_by_user_id: author.userId };
     const sent = asRecord(asRecords(author.pushBody([{ ...row, ...made }]).operations)[0]);
     return { ...row, ...sent, outbox_author_token: narrowed(outbox_author_token, queuedWords(sent), sha256Hex) };
   };
 }
 
 test.each([
-  ['in turn', false],
-  ['its end first, as the cloud was busy with its beginning', true],
+  ['in turn', false, 0],
+  ['its end first, as the cloud was busy with its beginning', true, 0],
+  ['so, and the clock of the phone was put right in between', true, HOUR_MS / 3],
 ])(
   "a visit that waits on a phone is its own rep's, though a colleague's session brings it: %s",
-  async (_, isEndFirst) => {
+  async (_, isEndFirst, aheadMs) => {
     const { userId } = rep;
     const left = await leftBy(rep);
-    const begun = { agent_user_id: userId, started_at: ago(0) };
-    const beginning = left(visit('his', begun));
+    const begun = { agent_user_id: userId, started_at: ago(-aheadMs / HOUR_MS) };
+    const beginning = left(visit('his', begun), aheadMs);
     await pass(0.1);
     const ended = visit('his', { ...begun, status: 'ended', ended_at: ago(0) });
     const end = left({ ...ended, operation: 'update' });

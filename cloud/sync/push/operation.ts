@@ -1,6 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { isOutletsId } from '#lib/outlet-ids.ts';
 import { errorThen, parseTimeMs } from '#lib/time.ts';
+import { queuedWords } from '#lib/trade/people/queued-proof.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { MOST_CLOCK_MS } from '../../contract/words.ts';
@@ -158,6 +159,9 @@ export function requestHash({ entityType, entityId, kind, payload }: Operation):
   knownHashes.set(payload, known);
   return known;
 }
+
+/** Of what its author has written, whatever a till adds to it later. */
+export const wordsOf = ({ sent }: Operation): string => digest(queuedWords(sent));
 
 /** A sale comes inside its upload, beside its lines. */
 export const sentRowOf = ({ payload }: Operation): JsonRecord => asRecord(payload.transaction ?? payload);

@@ -41,6 +41,7 @@ import {
   recordIdIn,
   requestHash,
   sentRowOf,
+  wordsOf,
 } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 import { hasMetBetween, workInWords } from './who-reads.ts';
@@ -394,10 +395,11 @@ export function findSentAhead(
   const by = first?.sent_by ?? (isVoid ? undefined : null);
   if (by === undefined || (isOwnTry && by !== actor.userId)) return undefined;
   const isSame = first?.request_hash === hash;
-  // What stands beside a proven row may still be another's word, and so may its time.
   const isTheirWord = isSame || (first !== undefined && by !== actor.userId && isOwnWord(authored, first));
+  // What stands beside a proven row may still be another's word, and so may its time.
+  const isOneRow = isSame || (isTheirWord && first?.words === wordsOf(authored));
   // Two may each have done the same, as when both take goods back.
-  if (first && isTheirWord && !isVoid && mayHaveRead(authored, by) && !isAtSameTime(authored, first))
+  if (first && isOneRow && !isVoid && mayHaveRead(authored, by) && !isAtSameTime(authored, first))
     return datedAhead(authored, by);
   if (by === actor.userId) {
     // One person may void a sale at two tills.
