@@ -1,6 +1,6 @@
 import { businessDateInTimezone, isCalendarDay, storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { quantityText, withoutDust } from '#lib/quantity.ts';
-import { toIso } from '#lib/time.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { SEES_COST } from '#lib/trade/money/costs.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
@@ -116,9 +116,15 @@ function tellOfOtherPacks(cloud: Cloud, { store, userId }: Actor, { id, referenc
   }
 }
 
+/** Nobody looks for what was lost longer ago. */
+const LATEST_PAPER_MS = 7 * DAY_MS;
+
 /** A paper of a day that was over as it was made is for goods that came on that day: whoever has counted since has seen them. */
-function cameAt({ timezone }: Row<'stores'>, { expected_delivery_date: day, created_at }: Consignment) {
-  if (!isCalendarDay(day) || day >= businessDateInTimezone(Date.parse(created_at), timezone)) return undefined;
+function cameAt(cloud: Cloud, { timezone }: Row<'stores'>, { expected_delivery_date: day, created_at }: Consignment) {
+  const [made, earliest] = [Date.parse(created_at), cloud.now() - LATEST_PAPER_MS].map((ms) =>
+    String(businessDateInTimezone(ms, timezone)),
+  ) as [string, string];
+  if (!isCalendarDay(day) || day >= made || day < earliest) return undefined;
   return toIso(Date.parse(storeLocalDayBounds(day, timezone).endExclusiveIso) - 1);
 }
 
@@ -135,7 +141,7 @@ export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Cons
   const location = requireLocation(cloud, store, consignment.destination_location_id);
   const reason = `Consignment ${consignment.reference_number}`;
   const move = { shipmentId: id, kind: 'consignment', direction: 1, reason, userId } as const;
-  const moved = moveLines(cloud, location, { ...move, at: cameAt(store, consignment) });
+  const moved = moveLines(cloud, location, { ...move, at: cameAt(cloud, store, consignment) });
   if (status !== 'received') {
     tellIfReceivedTwice(cloud, actor, consignment);
     tellOfOtherPacks(cloud, actor, consignment);

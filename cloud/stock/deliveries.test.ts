@@ -53,6 +53,7 @@ test.each([
 test.each([
   ['yesterday are among those that were counted this morning', 24, 0],
   ['today come on top', 0, 50],
+  ['weeks ago come on top, as nobody would look for them then', 24 * 20, 50],
 ])('goods that are received as of %s', async (_, hours, expected) => {
   const held = await stock();
   const metadata = { counted_quantity: held + 50, counted_at: ago(0) };

@@ -544,6 +544,20 @@ test.each<
     ['Esi Quaye: 50'],
   ],
   [
+    'before that, with a paper of the day before',
+    async (counted) => {
+      const keeper = await cloud.signIn('esi');
+      const paper = {
+        items: [{ product_id: RICE, quantity_ordered: 50 }],
+        expected_delivery_date: ago(24).slice(0, 10),
+      };
+      const { id } = await keeper.succeed('POST', '/consignments', paper);
+      await keeper.succeed('POST', `/consignments/${id}/receive`);
+      await counted();
+    },
+    ['Esi Quaye: 50'],
+  ],
+  [
     'before that, and leaves a line of their own at the record',
     async (counted, enter) => {
       const left = { reference_type: 'count', metadata: { open_ms: MINUTE_MS }, timestamp: ago(1.5) };

@@ -12,6 +12,7 @@ import { cloudId } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, can } from '../members/access.ts';
+import { noteCalled } from '../members/members.ts';
 import type { Location } from './locations.ts';
 import { assertEnoughStock, knownMovement, moveStock, requireProduct } from './movements.ts';
 
@@ -100,6 +101,7 @@ export function moveLines(
       adjusted_by: userId,
       ...(at && { created_at: at }),
     });
+    if (at && !known) noteCalled(cloud, 'inventory', id);
     return wire(cloud.db, 'inventory_adjustments', { id });
   });
   return { success: true, adjustments };
