@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { codBookingDebitIdForSale, codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, outcomes, owed, pass, readBy, rep } from '#tests/adum.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -15,6 +16,7 @@ import {
   sale,
   saleOnAccount,
   shortRefundOf,
+  voided,
 } from '../testing/operations.ts';
 
 describe('money that never stood on the account', () => {
@@ -50,6 +52,30 @@ describe('money that never stood on the account', () => {
     expect(await outcomes(cashier, creditForMissing())).toEqual(['taken']);
     expect(await owed()).toBe(12_800);
   });
+
+  const cancel = () => manager.succeed('POST', '/orders/order/cancel', { reason: 'Not needed' });
+  const findAll = () => {
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 5 }];
+    return manager.push(change('order', { metadata: { shortPick: { lines } } }));
+  };
+
+  test.each([
+    ['cancelled', cancel],
+    ['cancelled once all of it was found', () => findAll().then(cancel)],
+    ['voided', () => manager.push(sale('order', 5, { ...AKUA, ...voided(ago(0), {}) }))],
+  ])(
+    'whoever misses a bag of an order that was %s meanwhile gives no credit by that, and may say so',
+    async (_, callOff) => {
+      const before = await owed();
+      await cashier.push(saleOnAccount('order', 5, LATER), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+      await callOff();
+      await rep.push(packedShort[0] as PushedOperation);
+      expect(await outcomes(rep, creditForMissing())).toEqual(['taken']);
+      await pass(24);
+      await manager.push();
+      expect([await owed(), await readBy(manager, 'given_credit')]).toEqual([before, []]);
+    },
+  );
 });
 
 test('an order that somebody has packed whole and was paid for gives no credit for what a phone without a network had missed', async () => {

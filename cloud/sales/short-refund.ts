@@ -55,9 +55,10 @@ export const isShortPickOfChanged = (cloud: Cloud, saleId: string): boolean =>
   Boolean(asRecord(cloud.db.get('transactions', saleId)?.metadata).bookingChangedAt) &&
   hasShortPickDecision(cloud, saleId);
 
-export function isCalledOffUnpacked(cloud: Cloud, saleId: string): boolean {
+/** With all of it there, or before anybody had looked: its customer owes nothing for what is missed afterwards. */
+export function isCalledOffWhole(cloud: Cloud, saleId: string): boolean {
   const sale = cloud.db.get('sales', saleId);
-  return sale !== undefined && isCalledOff(sale) && !hasShortPickDecision(cloud, saleId);
+  return sale !== undefined && isCalledOff(sale) && sale.short_supply_goods_cents === 0;
 }
 
 function missingLines(cloud: Cloud, { id: saleId }: Sale) {

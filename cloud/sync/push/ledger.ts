@@ -54,7 +54,7 @@ import { moveSharesOf, shareStatusOf } from '../../sales/payment-shares.ts';
 import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff, refreshSale } from '../../sales/sale-state.ts';
-import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
+import { isCalledOffWhole, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { keptBackFrom, letRowsOfVoidCount } from '../../sales/voided-account.ts';
 import { tellOfLateEntry } from './account-holders.ts';
 import { workerOf } from './authors.ts';
@@ -315,7 +315,8 @@ function isForMissingGoods(authored: AuthoredOperation, id: string): boolean {
     return type === 'credit' && refund.customer_id !== null && creditGivenBy(refund, id) > 0;
   const sale = cloud.db.get('sales', saleId);
   if (type !== 'adjustment' || id !== codShortSupplyCreditIdForSale(saleId)) return false;
-  if (!sale) return true;
+  // Of an order that was called off it counts for nothing.
+  if (!sale || isCalledOffWhole(cloud, saleId)) return true;
   // What a second packer has missed waits for somebody to decide.
   const mostCents = hasMissedGoods(cloud, sale) ? sale.total_cents : shortSupplyCents(sale);
   return isCustomerOf(authored, sale) && cents <= mostCents;
@@ -370,7 +371,7 @@ const isForShortSupply = (id: string, saleId: string | null): saleId is string =
  * was called off before has given everything back.
  */
 const isCreditedBefore = (cloud: Cloud, saleId: string): boolean =>
-  isShortPickOfChanged(cloud, saleId) || isCalledOffUnpacked(cloud, saleId);
+  isShortPickOfChanged(cloud, saleId) || isCalledOffWhole(cloud, saleId);
 
 function repeatEntry(authored: AuthoredOperation, known: LedgerRow): JsonRecord | undefined {
   const { cloud, payload, kind } = authored;
