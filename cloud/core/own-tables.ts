@@ -372,6 +372,8 @@ export const sale_tenders = table({
   credit_at_door_cents: cents.default(0), // what other money of its customer had paid for it as it left
   card_by: text.orNull, // who has sent that the shop's card terminal paid, since it was last paid otherwise
   paid_by: text.orNull, // who was paid for it at the door, without an account
+  paid_key: text.orNull, // on which device they said so
+  paid_ms: integer.default(0), // when that was heard
   account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to
   debts_due_at: time.orNull, // until then the till may still send them
   void_due_at: time.orNull, // likewise what its void changes on that account

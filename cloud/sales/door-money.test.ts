@@ -149,6 +149,35 @@ describe('not due any more', () => {
     expect([inDrawers() - before, await messages()]).toEqual([due, []]);
   });
 
+  const findNone = (till: TestTill) => {
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }];
+    return till.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }));
+  };
+
+  test.each([
+    ['had not heard of that', () => cashier, () => findNone(manager), 16_000],
+    ['had heard of that', () => cashier, () => manager.pull().then(() => findNone(manager)), 0],
+    ['was paid itself', () => manager, () => findNone(manager), 0],
+  ])(
+    'cash for an order is in the drawer until it goes back: nothing is found of it by a till that %s',
+    async (_, whoIsPaid, find, cents) => {
+      await cashier.push(sale('order', 5, AT_DOOR));
+      await pass(1);
+      await whoIsPaid().push(paid(16_000));
+      await pass(1);
+      await find();
+      const { paidTwice = {} } = (await cloud.row('transactions', 'order')).metadata;
+      expect([inDrawer('order'), Object.values(paidTwice).length]).toEqual([cents, cents / 16_000]);
+    },
+  );
+
+  test('cash that goes back with a void, too, as nothing of an order was found has left the drawer twice', async () => {
+    await cashier.push(sale('order', 5, LATER));
+    await findNone(rep);
+    await manager.push(sale('order', 5, { ...LATER, ...voided(ago(0), { cash: 16_000 }) }));
+    expect(inDrawer('order')).toBe(-16_000);
+  });
+
   const settle = () => cashier.succeed('POST', '/payments/sales/order/settle-cash');
   const voidUnheard = () => manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), {}) }));
 
@@ -192,6 +221,7 @@ describe('not due any more', () => {
     ['cancelled', [cancel, () => byCard(cashier)], 0, 16_000],
     ['voided', [voidUnheard, () => byCard(cashier)], 0, 16_000],
     ['voided unheard since', [() => byCard(cashier), voidUnheard], 0, 16_000],
+    ['found to be missing unheard since', [() => byCard(cashier), () => findNone(manager)], 0, 16_000],
   ])(
     'what a card has paid for an order that was %s stands on the slip, and goes back in cash',
     async (_, steps, cash, slip) => {

@@ -7,6 +7,7 @@ import { wayOfTender } from '#lib/trade/money/money-back.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
+import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -59,12 +60,13 @@ export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metada
   return isPaidBack(known) || returnedCents(cloud, known.id) > (firstNumber(sent.refundedCents) ?? 0);
 }
 
-/** How much of a void's cash another till had handed back. The drawer counts it with the void. */
+/** How much of a void's cash another till had handed back. The drawer counts it with the void, and what went back as nothing was found no more. */
 export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): void {
   const sent = asRecord(asRecord(metadata).void);
   const cash = cashPaidAgain(cloud, known, sent);
   const unheard = isPaidBack(known) ? cash : returnedCents(cloud, known.id) - (firstNumber(sent.refundedCents) ?? 0);
-  notePaidTwice(cloud, known.id, { at: sent.at, cents: clamp(unheard, 0, cash) });
+  const apart = undoingOf(known) === 'nothing_found' ? true : undefined;
+  notePaidTwice(cloud, known.id, { at: sent.at, cents: clamp(unheard, 0, cash), apart });
 }
 
 /** Somebody was paid for what was not due any more, and had given that back with a void before they heard of it. */

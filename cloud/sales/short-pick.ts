@@ -19,7 +19,7 @@ import { forgetFound, noteFound } from './order-packers.ts';
 import { evenOutCalledOffStock, evenOutStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
-import { recountPurchases } from './transactions.ts';
+import { letPaidUnheardWait, recountPurchases } from './transactions.ts';
 
 /** Somebody has packed or sent it out whole, without a word about its lines, as earlier builds do. */
 const hasLeftWhole = (cloud: Cloud, sale: Sale): boolean =>
@@ -66,6 +66,7 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
   evenOutStock(cloud, id, { hasNeverLeft: true });
   if (anythingShips && isShort && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (!anythingShips) {
+    letPaidUnheardWait(cloud, id);
     const transaction = cloud.db.get('transactions', id);
     // A marketplace notes with the order alone when its buyer paid.
     const confirmedAt = isReversed && (cloud.db.get('orders', id)?.payment_confirmed_at ?? sale.placed_at);

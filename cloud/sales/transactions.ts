@@ -25,6 +25,7 @@ import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { cutCents, entriesNaming, freeOthersEntries, freeSaleId, saveLedgerRow } from '../customers/ledger.ts';
+import { heardSinceMs } from '../devices/syncs.ts';
 import { goesOnVisits, isPaidInShop, visitPaidOn } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { displayName, uploadsOf } from '../members/members.ts';
@@ -393,7 +394,8 @@ export function notePaidAtDoor(
   // By that of the charge which has paid a part, people find it.
   const ref = transaction.payment_ref ?? payment_ref;
   const source = withOwnCard(cloud, id, sale.source);
-  save(cloud, 'sale_tenders', { id, card_by: null, paid_by: cloud.workerId });
+  const paidHere = { paid_by: cloud.workerId, paid_key: cloud.deviceKey, paid_ms: cloud.now() };
+  save(cloud, 'sale_tenders', { id, card_by: null, ...paidHere });
   const paid = { id, payment_method: 'cash', payment_ref: ref, visit_id, metadata };
   save(cloud, 'transactions', paid, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash', source });
@@ -475,6 +477,34 @@ function notePaidUnheard(cloud: Cloud, after: Transaction): void {
   const { paid_by: by } = save(cloud, 'sale_tenders', { id, settled: false });
   const notDue = { at: paidAt, cents: cashAtTill(after), byCustomer: true, visit_id, by } as const;
   notePaidTwice(cloud, id, notDue.cents > 0 ? notDue : { ...notDue, cents: byCardCents(metadata), byCard: true });
+}
+
+const OF_PAYMENT = ['paidAt', 'paidBefore', 'isPartial', 'splitCashReceivedCents'];
+const BY_CARD = ['card_paid_cents', 'cardPaidAt', 'cardPaidBy'];
+
+/**
+ * Call before an order is called off of which a till has found nothing. It has given nothing back if it had not heard that somebody was
+ * paid for the order at the door, which counts as if that came behind it.
+ */
+export function letPaidUnheardWait(cloud: Cloud, id: string): void {
+  const [order, tender] = [cloud.db.get('transactions', id), cloud.db.get('sale_tenders', id)];
+  const details = asRecord(order?.metadata);
+  const { paidAt: at, paidBefore } = details;
+  if (!order || !tender || !at || nonNegativeCents(asRecord(paidBefore).cents) > 0) return;
+  if (tender.paid_key === cloud.deviceKey || tender.paid_ms <= heardSinceMs(cloud, order.store_id)) return;
+  const [cash, card] = [cashAtTill(order), byCardCents(details)];
+  if (cash > 0 === card > 0) return;
+  const paid = { at, byCustomer: true, by: tender.paid_by } as const;
+  const [metadata, source] = [details, cloud.db.get('sales', id)?.source].map((each) =>
+    omit(asRecord(each), [...OF_PAYMENT, ...BY_CARD]),
+  );
+  save(cloud, 'sale_tenders', { id, settled: false });
+  const visit_id = firstText(asRecord(paidBefore).visit_id);
+  save(cloud, 'transactions', { id, payment_method: 'cod', visit_id, metadata }, { touch: true });
+  save(cloud, 'sales', { id, payment_method: 'cod', source });
+  const how =
+    card > 0 ? ({ cents: card, byCard: true, apart: true } as const) : { cents: cash, visit_id: order.visit_id };
+  notePaidTwice(cloud, id, { ...paid, ...how });
 }
 
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sent: JsonRecord): void {
