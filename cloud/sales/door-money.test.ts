@@ -171,6 +171,24 @@ describe('not due any more', () => {
     },
   );
 
+  test.each([
+    ['voided it', () => manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), {}) })), 0],
+    ['was paid for it', () => manager.push(paid(16_000)), 16_000],
+  ])(
+    'cash that a till has given back, as it found nothing of an order, is asked for no more: another one %s',
+    async (_, meanwhile, cents) => {
+      await cashier.push(sale('order', 5, AT_DOOR));
+      await pass(1);
+      await meanwhile();
+      await pass(1);
+      await rep.push(paid(16_000));
+      await findNone(rep);
+      const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+      const hers = Object.values<{ by: string; end?: string }>(paidTwice).find(({ by }) => by === rep.userId);
+      expect([inDrawer('order'), hers?.end]).toEqual([cents, 'came_back']);
+    },
+  );
+
   test('cash that goes back with a void, too, as nothing of an order was found has left the drawer twice', async () => {
     await cashier.push(sale('order', 5, LATER));
     await findNone(rep);

@@ -1,7 +1,7 @@
 // A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
 // another's refund pays it again, and somebody there has to learn of that.
 import { nonNegativeCents } from '#lib/money.ts';
-import { parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import { decidedRefundTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { wayOfTender } from '#lib/trade/money/money-back.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
@@ -80,6 +80,18 @@ export function closeGivenBack(cloud: Cloud, id: string, metadata: unknown): voi
   const left = refundedCents({ metadata: sent }, IN_CASH) - counted;
   const given = paidTwiceOf(transaction ?? {}).find((paid) => paid.byCustomer && !paid.closed && paid.cents <= left);
   if (transaction && given) closePaidTwice(cloud, transaction, { [given.at]: { closedAt: sent.at, end: 'came_back' } });
+}
+
+/** Likewise with an order of which their till found nothing, before that had heard any news. */
+export function closeGivenBackUnfound(cloud: Cloud, { id, store_id }: Sale): void {
+  const transaction = cloud.db.get('transactions', id);
+  const since = toIso(heardSinceMs(cloud, store_id));
+  const given = paidTwiceOf(transaction ?? {}).filter(
+    ({ byCustomer, by, at, closed }) => byCustomer && !closed && by === cloud.workerId && at > since,
+  );
+  const closing = { closedAt: cloud.nowIso(), end: 'came_back' };
+  if (transaction && given.length > 0)
+    closePaidTwice(cloud, transaction, Object.fromEntries(given.map(({ at }) => [at, closing])));
 }
 
 export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boolean {

@@ -35,6 +35,7 @@ import { noteMissed } from '../../sales/order-packers.ts';
 import { evenOutCalledOffStock, evenOutStock, noteEarlierVoid } from '../../sales/order-stock.ts';
 import {
   closeGivenBack,
+  closeGivenBackUnfound,
   foundNothing,
   isMissingPaidTwice,
   isVoidPaidTwice,
@@ -495,6 +496,7 @@ export const sales: EntityHandler = {
     const isNothing = foundNothing(cloud, sale, payload.metadata);
     const isPaidTwice = isNothing && isMissingPaidTwice(cloud, sale);
     if (isPaidTwice) noteMissingPaidTwice(cloud, sale, payload.metadata);
+    if (isNothing) closeGivenBackUnfound(cloud, sale);
     const answer = isPaidTwice ? { server_row: wire(cloud.db, 'sales', sale) } : undefined;
     if (isNothing && isCalledOff(sale)) {
       letRefundReplaceCancellation(cloud, sale);
