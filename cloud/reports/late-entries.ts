@@ -4,7 +4,7 @@ import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { heardAtSql, senderSql } from '../members/members.ts';
+import { heardAtSql, senderSql, sentBySql } from '../members/members.ts';
 import { TOLERANCE } from '../sales/lines.ts';
 import { floorId } from '../stock/locations.ts';
 import { isLegacyOutlet } from '../stock/movements.ts';
@@ -15,9 +15,10 @@ interface LateEntry {
 }
 
 interface Entered extends LateEntry {
-  count_id: string;
-  /** How many the till of the count had missed that knew of it. */
-  missed_there: number;
+  by: string | null;
+  sent_by: string | null;
+  /** Whether by hand, and not by counts alone. */
+  is_put: 0 | 1;
 }
 
 /** Of the counts by these movements: each has a row for each time that it was typed or corrected. */
@@ -27,7 +28,7 @@ const LINES = `SELECT one.value AS count_id, line.rowid AS turn, line.* FROM jso
     AND line.product_id = m.product_id AND line.location_id IS m.location_id AND line.adjusted_by IS m.adjusted_by`;
 
 /** Whatever has corrected the count came after it. */
-const AFTER_IT = `SELECT count_id, count.reference_id, movement_id AS cause_id, 0 - line.quantity_change AS quantity, 0 AS missed_there
+const AFTER_IT = `SELECT count_id, count.reference_id, movement_id AS cause_id, 0 - line.quantity_change AS quantity, NULL AS unseen
   FROM line JOIN count_corrections caused ON caused.id = line.id JOIN count USING (count_id)`;
 
 /** The floor of an outlet that keeps no balances may be named or not. */
@@ -51,9 +52,9 @@ const CAUSE = `iif(other.reference_type = 'count', coalesce((SELECT movement_id 
 const deviceSql = (rowId: string) =>
   `(SELECT device_key FROM saved_answers WHERE row_id = ${rowId} ORDER BY rowid LIMIT 1)`;
 
-/** A count is heard once its sheet is posted, or its till has a network again. What that till has sent ahead of it, it had known of. */
+/** A count is heard once its sheet is posted, or its till has a network again. What that till has sent ahead of it, it may have known of: by what it says itself. */
 const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, cause.id, other.quantity_change,
-    iif(${deviceSql('cause.id')} = ${deviceSql('first.id')}, max(0, 0 - first.quantity_change), 0)
+    iif(${deviceSql('cause.id')} = ${deviceSql('first.id')}, first.quantity_change - found, NULL)
   FROM count JOIN inventory_adjustments other ON ${isAtPlace('other', isLegacy)} AND other.created_at <= at AND other.created_at > held
     JOIN inventory_adjustments cause ON cause.id = ${CAUSE} JOIN inventory_adjustments first ON first.rowid = first_turn
   WHERE other.rowid < first_turn AND NOT ${OF_SALE.sql('other.reference_type')} AND cause.created_at > held
@@ -61,12 +62,14 @@ const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, c
 
 const lateEntriesSql = (isLegacy: boolean) => `WITH line AS (${LINES}),
     count AS (SELECT *, ${heldSince(isLegacy)} AS held FROM (
-      SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn FROM line GROUP BY 1) count)
+      SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn,
+        total(quantity_change) AS found FROM line GROUP BY 1) count)
   SELECT count_id, coalesce((SELECT ${personNameSql('person')} FROM users person WHERE person.id = entry.adjusted_by), 'Team member')
-      || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, total(quantity) AS quantity, missed_there
+      || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, entry.adjusted_by AS by,
+    ${sentBySql('inventory', 'entry.id')} AS sent_by, max(entry.reference_type IS NOT 'count') AS is_put, min(total(quantity), coalesce(unseen, total(quantity))) AS quantity
   FROM (${AFTER_IT} UNION ALL ${aheadOfIt(isLegacy)}) late JOIN inventory_adjustments entry ON entry.id = cause_id
   WHERE NOT ${OF_SALE.sql('entry.reference_type')} AND (entry.reference_type IS NOT 'count' OR entry.reference_id <> late.reference_id)
-  GROUP BY 1, 2, missed_there HAVING total(quantity) > 0`;
+  GROUP BY 1, 2, 3, 4, unseen HAVING min(total(quantity), coalesce(unseen, total(quantity))) > ${TOLERANCE}`;
 
 const [LATE_ENTRIES, OF_LEGACY_OUTLET] = [lateEntriesSql(false), lateEntriesSql(true)];
 
@@ -77,19 +80,21 @@ interface Loss {
   quantity: number;
 }
 
-/** By the ids of the counts' movements. `losses` are below 0, and may be of anything. */
+/** By the ids of the counts' movements, which may be any others as well. */
+export function enteredAfter(cloud: Cloud, storeId: string, movementIds: string[]): Map<string, Entered[]> {
+  const sql = isLegacyOutlet(cloud, storeId) ? OF_LEGACY_OUTLET : LATE_ENTRIES;
+  const counts = { counts: JSON.stringify(movementIds), floor: floorId(storeId) };
+  return Map.groupBy(cloud.db.all<Entered & { count_id: string }>(sql, counts), ({ count_id }) => count_id);
+}
+
+/** What of these is lost by others than whoever has counted. They are below 0, and may be of anything. */
 export function lateEntriesOf(cloud: Cloud, losses: readonly Loss[]): Map<string, LateEntry[]> {
   const found = new Map<string, LateEntry[]>();
   for (const [storeId, own] of Map.groupBy(losses, ({ store_id }) => store_id)) {
-    const sql = isLegacyOutlet(cloud, storeId) ? OF_LEGACY_OUTLET : LATE_ENTRIES;
-    const counts = JSON.stringify(own.map(({ movement_id }) => movement_id));
-    const entries = cloud.db.all<Entered>(sql, { counts, floor: floorId(storeId) });
-    const byCount = Map.groupBy(entries, ({ count_id }) => count_id);
+    const movementIds = own.map(({ movement_id }) => movement_id);
+    const entered = enteredAfter(cloud, storeId, movementIds);
     for (const { movement_id, staff_name, quantity } of own) {
-      const late = (byCount.get(movement_id) ?? []).flatMap(({ missed_there, ...each }) => {
-        const unknown = missed_there > 0 ? Math.min(each.quantity, 0 - quantity - missed_there) : each.quantity;
-        return unknown > TOLERANCE ? [{ ...each, quantity: unknown }] : [];
-      });
+      const late = entered.get(movement_id) ?? [];
       const isAllLost = sumBy(late, (each) => each.quantity) <= 0 - quantity;
       // Where some of it was there, nobody can say whose the others are.
       const names = new Set([staff_name ?? [], ...late.map((each) => each.staff_name)].flat());

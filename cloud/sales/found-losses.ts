@@ -4,9 +4,10 @@
 import { quantityText } from '#lib/quantity.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
-import { clamp, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
+import { firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { pick } from '../core/input.ts';
 import {
   displayName,
   joinSenders,
@@ -19,6 +20,7 @@ import { isJustHeard } from '../messages/earlier-figures.ts';
 import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
 import { type Gathered, gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
+import { enteredAfter } from '../reports/late-entries.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { firstIdsOf, type HeardMovement, heardSince, placeOf } from '../stock/heard-movements.ts';
 import { floorId } from '../stock/locations.ts';
@@ -49,49 +51,28 @@ const isPutByHand = ({ quantity_change, reference_type }: JsonRecord): boolean =
 const explainedId = ({ product_id, reference_id }: JsonRecord, cause: unknown): string =>
   JSON.stringify([product_id, reference_id, cause]);
 
-const explainedBy = (recordId: string): string[] => [parseJson(recordId)].flat().map(String);
+const explainedProductId = (recordId: string): string => String([parseJson(recordId)].flat()[0]);
 
-/** Of what is said to have been there, which a count had found too many. */
-const FINDS = 'explained_finds';
+const isRecent = (cloud: Cloud, at: string): boolean => cloud.now() - Date.parse(at) < KEPT_BY_DEVICE_MS;
 
-/** How many too many counts have found at a place since that one was heard, by all that is known now. */
-const STILL_TOO_MANY = `SELECT total(later.quantity_change) FROM (
-    SELECT min(rowid) AS turn, store_id, coalesce(location_id, '') AS place FROM inventory_adjustments
-    WHERE reference_type = 'count' AND reference_id = @count AND product_id = @product GROUP BY 2, 3) found
-  JOIN inventory_adjustments later ON later.product_id = @product AND later.store_id = found.store_id AND later.reference_type = 'count'
-    AND coalesce(later.location_id, '') = place AND later.rowid >= turn`;
+interface Told {
+  cents: number;
+  at: string | undefined;
+  text: string;
+}
 
-const hasOpened = ({ db }: Cloud, reference_id: string, product_id: string): boolean =>
-  db.where('inventory_adjustments', { reference_type: 'count', reference_id, product_id }).some((line) => {
-    const location_id = line.location_id ?? floorId(String(line.store_id));
-    return db.find('stock_counts', { location_id, product_id })?.opened_by === line.id;
-  });
-
-/**
- * Who enters what was there leaves none too many. Behind others that are on no record yet, some could be entered that never came. A
- * product is opened with all such goods, and only its papers tell how many came.
- */
-function hiddenOf(cloud: Cloud, product: string, news: readonly News[]): number {
-  const byCount = Map.groupBy(news, ({ record_id }) => String(explainedBy(record_id)[1]));
-  return sumBy([...byCount], ([count, same]) => {
-    const entered = sumBy(same, ({ amount }) => amount ?? 0);
-    const found = hasOpened(cloud, count, product) ? entered : cloud.db.number(STILL_TOO_MANY, { count, product });
-    return clamp(found, 0, Math.max(0, entered));
-  });
+function toldOf(cloud: Cloud, productId: string, quantity: number, at: string | undefined): Told[] {
+  const product = cloud.db.get('products', productId);
+  if (!product || quantity <= TOLERANCE) return [];
+  const cents = quantity * likelyCost(product.cost_cents, product.price_cents);
+  return [{ cents, at, text: `${quantityText(quantity)} × ${product.name}` }];
 }
 
 /** What counts had missed of each product. */
 const explainedOf = (cloud: Cloud, news: readonly News[]) =>
-  [...Map.groupBy(news, ({ record_id }) => String(explainedBy(record_id)[0]))].flatMap(([id, explained]) => {
-    const product = cloud.db.get('products', id);
-    const [finds = [], missed = []] = [true, false].map((is) =>
-      explained.filter(({ kind }) => (kind === FINDS) === is),
-    );
-    const quantity = sumBy(missed, ({ amount }) => Math.max(0, amount ?? 0)) + hiddenOf(cloud, id, finds);
-    const cents = product ? quantity * likelyCost(product.cost_cents, product.price_cents) : 0;
-    return product && quantity > TOLERANCE
-      ? [{ cents, at: explained[0]?.at, text: `${quantityText(quantity)} × ${product.name}` }]
-      : [];
+  [...Map.groupBy(news, ({ record_id }) => explainedProductId(record_id))].flatMap(([id, explained]) => {
+    const quantity = sumBy(explained, ({ amount }) => Math.max(0, amount ?? 0));
+    return toldOf(cloud, id, quantity, explained[0]?.at);
   });
 
 /**
@@ -102,19 +83,25 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
   const lines = explainedOf(cloud, news);
   if (lines.length === 0) return;
   // The same sender may have said as much of each colleague.
-  const waiting = ['explained_losses', FINDS].flatMap((kind) =>
-    cloud.db.where('gathered_news', { kind, store_id: store.id, sent_by: cloud.sentBy }),
-  );
-  const all = explainedOf(cloud, [...news, ...waiting]);
+  const waiting = { kind: 'explained_losses', store_id: store.id, sent_by: cloud.sentBy };
+  const all = explainedOf(cloud, [...news, ...cloud.db.where('gathered_news', waiting)]);
   if (sumBy(all, ({ cents }) => cents) < WORTH_A_WORD_CENTS) {
     // Bit by bit it may still come to more.
     for (const { kind, record_id, at, amount } of news)
-      if ((amount ?? 0) > 0 && cloud.now() - Date.parse(at) < KEPT_BY_DEVICE_MS)
+      if ((amount ?? 0) > 0 && isRecent(cloud, at))
         gather(cloud, { kind, record_id, store_id: store.id, user_id: by, about, at, amount });
     return;
   }
+  tellOfExplained(cloud, store.id, { by, about, lines });
+}
+
+function tellOfExplained(
+  cloud: Cloud,
+  store_id: string,
+  { by, about, lines }: { by: string | null; about: string | null; lines: Told[] },
+): void {
   const told = {
-    store_id: store.id,
+    store_id,
     by,
     type: 'explained_losses',
     subject: 'Missing goods that were explained after the count',
@@ -123,10 +110,71 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
     line: `${displayName(cloud, by)}: ${lines.map(({ text }) => text).join(', ')}`,
     isOfMany: true,
   };
-  const readers = othersInCharge(cloud, store.id, by);
-  const counter = about === by ? undefined : memberOfBusiness(cloud, store.id, about);
+  const readers = othersInCharge(cloud, store_id, by);
+  const counter = about === by ? undefined : memberOfBusiness(cloud, store_id, about);
   tellOf(cloud, told, readers);
   if (counter && !readers.some(({ id }) => id === counter.id)) tellOf(cloud, told, [counter]);
+}
+
+/** How many too many counts have found at a place since that one was heard, by all that is known now. */
+const STILL_TOO_MANY = `SELECT total(later.quantity_change) FROM (
+    SELECT min(rowid) AS turn, store_id, coalesce(location_id, '') AS place FROM inventory_adjustments
+    WHERE reference_type = 'count' AND reference_id = @count AND product_id = @product GROUP BY 2, 3) found
+  JOIN inventory_adjustments later ON later.product_id = @product AND later.store_id = found.store_id AND later.reference_type = 'count'
+    AND coalesce(later.location_id, '') = place AND later.rowid >= turn`;
+
+/** Of a count at one place, the first one first. */
+const linesOf = ({ db }: Cloud, count: JsonRecord): Movement[] =>
+  db.where('inventory_adjustments', {
+    ...pick(count, ['reference_id', 'product_id', 'location_id']),
+    reference_type: 'count',
+  });
+
+/** With all that was there and on no record: only its papers tell how many came. */
+function hasOpened(cloud: Cloud, count: Movement): boolean {
+  const { product_id, location_id, store_id } = count;
+  const opened = cloud.db.find('stock_counts', { location_id: location_id ?? floorId(String(store_id)), product_id });
+  return linesOf(cloud, count).some(({ id }) => id === opened?.opened_by);
+}
+
+/** Call with the first line of a count that has found too many. Whoever enters these may have to do so from a phone that has no network now. */
+function noteFound(cloud: Cloud, { id, store_id, adjusted_by: about, created_at: at }: Movement): void {
+  const news = { kind: 'explained_finds', record_id: id, store_id: String(store_id), about, at };
+  // By nobody: who has entered something is asked for as it is due.
+  gather(cloud, { ...news, user_id: null }, EXPLAINED_WITHIN_MS);
+}
+
+/**
+ * Who enters what was there leaves none too many. Behind others that are on no record yet, some could be entered that never came.
+ */
+export function tellOfEnteredFinds(cloud: Cloud, { store, about, news }: Gathered): void {
+  const counts = news.flatMap(({ record_id }) => cloud.db.get('inventory_adjustments', record_id) ?? []);
+  const entered = enteredAfter(
+    cloud,
+    store.id,
+    counts.map(({ id }) => id),
+  );
+  const hidden = counts.flatMap((count) => {
+    // Who counts the same finds as many too many.
+    const late = (entered.get(count.id) ?? []).filter(({ is_put }) => is_put);
+    if (late.length === 0) return [];
+    const of = { count: count.reference_id, product: count.product_id };
+    const found = hasOpened(cloud, count) ? Infinity : cloud.db.number(STILL_TOO_MANY, of);
+    return late.flatMap(({ by, sent_by, quantity }) =>
+      toldOf(cloud, count.product_id, Math.min(quantity, found), count.created_at).map((line) => ({
+        ...{ by, sent_by, line },
+        count,
+      })),
+    );
+  });
+  for (const own of Map.groupBy(hidden, ({ by, sent_by }) => `${by} ${sent_by}`).values()) {
+    const [{ by, sent_by }] = own as [(typeof own)[number]];
+    const lines = own.map(({ line }) => line);
+    if (sumBy(lines, ({ cents }) => cents) >= WORTH_A_WORD_CENTS)
+      cloud.asSentBy(sent_by, () => tellOfExplained(cloud, store.id, { by, about, lines }));
+    // Bit by bit it may still come to more.
+    else for (const { count } of own) if (isRecent(cloud, count.created_at)) noteFound(cloud, count);
+  }
 }
 
 /**
@@ -138,7 +186,7 @@ function noteExplained(
   count: JsonRecord,
   { added, found, byIds }: { added: Cloud['changes']; found: number; byIds: ReadonlyMap<unknown, string | null> },
 ): void {
-  const explained = new Map<unknown, { amount: number; finds: number; by: string | null }>();
+  const explained = new Map<unknown, { amount: number; by: string | null }>();
   let before = found - sumOf(added);
   for (const { row } of added) {
     const after = before + Number(row.quantity_change);
@@ -146,35 +194,28 @@ function noteExplained(
     const causeId = cause?.reference_id ?? cause?.id;
     // Whoever types a count anew may have missed nothing at first, and has taken that back all the same.
     const isTypedAnew = cause?.reference_type === 'count';
-    const { amount, finds, by } = explained.get(causeId) ?? {
-      ...{ amount: 0, finds: 0 },
+    const { amount, by } = explained.get(causeId) ?? {
+      amount: 0,
       by: (isTypedAnew ? null : byIds.get(cause?.id)) ?? cause?.adjusted_by ?? null,
     };
     const less = Math.min(0, after) - Math.min(0, before);
-    const isEntered = cause !== undefined && !isTypedAnew && isPutByHand(cause);
     // What another count says is that one's own word.
     if (cause && (!isTypedAnew || causeId === count.reference_id))
-      explained.set(causeId, {
-        amount: amount + (isTypedAnew ? Math.max(0, less) : less),
-        finds: finds + (isEntered ? Math.max(0, before) - Math.max(0, after) : 0),
-        by,
-      });
+      explained.set(causeId, { amount: amount + (isTypedAnew ? Math.max(0, less) : less), by });
     before = after;
   }
-  for (const [causeId, { amount, finds, by }] of explained) {
+  for (const [causeId, { amount, by }] of explained) {
+    if (Math.abs(amount) <= TOLERANCE) continue;
     const [store_id, record_id] = [String(count.store_id), explainedId(count, causeId)];
-    const note = (kind: string, more: number, waitMs?: number) => {
-      if (Math.abs(more) <= TOLERANCE) return;
-      const news = {
-        ...{ kind, record_id, store_id, user_id: readAboutOf(cloud, store_id, by, cloud.userId) },
-        ...{ about: firstText(count.adjusted_by), at: String(count.created_at) },
-        amount: more + (cloud.db.get('gathered_news', `${kind}:${record_id}`)?.amount ?? 0),
-      };
-      gather(cloud, news, waitMs);
-    };
-    note('explained_losses', amount);
-    // The others that it has found may still be to come.
-    note(FINDS, finds, EXPLAINED_WITHIN_MS);
+    gather(cloud, {
+      kind: 'explained_losses',
+      record_id,
+      store_id,
+      user_id: readAboutOf(cloud, store_id, by, cloud.userId),
+      about: firstText(count.adjusted_by),
+      at: String(count.created_at),
+      amount: amount + (cloud.db.get('gathered_news', `explained_losses:${record_id}`)?.amount ?? 0),
+    });
   }
 }
 
@@ -313,6 +354,9 @@ function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
     const here = moved.filter(
       (change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row),
     );
+    const [count] = linesOf(cloud, row);
+    const isNews = here.some((change) => !change.before && isPutByHand(change.row)) || same[0]?.row.id === count?.id;
+    if (count && isNews && (found > TOLERANCE || hasOpened(cloud, count))) noteFound(cloud, count);
     for (const [cause, rows] of Map.groupBy(here, (change) => String(change.row.reference_id))) {
       const late = rows.filter(
         (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),

@@ -820,6 +820,22 @@ test('nobody has lost a late delivery that was there as its product was opened, 
   expect([await lossesOf('oil'), await readBy(manager, 'taken_for_orders')]).toEqual([[], []]);
 });
 
+test.each([
+  ['has entered 50 that are not there, while his sheet was open', true, [/Esi[^:]*: 50 ×/]],
+  ['has counted them as well, on a phone without a network', false, []],
+])('the manager counts 100 bags that are on no record, and a storekeeper %s', async (_, isEntered, told) => {
+  const [keeper, timestamp, there] = [await signInKeeper(), ago(0), (await stock()) + 100];
+  await cloud.advanceClock(HOUR_MS);
+  const countedAt = ago(0);
+  await cloud.advanceClock(HOUR_MS);
+  if (isEntered) await keeper.push(movement(50, { timestamp }));
+  await typeCount(manager, 'his', there, countedAt);
+  if (!isEntered) await countHers(keeper, there, timestamp);
+  await pass(96);
+  await manager.push();
+  expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
 test('nobody is asked for a late delivery to a nearly empty shelf, all of which a count had found', async () => {
   const goods = { product_id: 'oil' };
   const { deviceId } = await signInKeeper();

@@ -22,7 +22,7 @@ import { keepMonths, lookAtMonths, tellOfReadMonths } from '../../messages/read-
 import { tellOfCheapTerms } from '../../partners/cheap-terms.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
-import { tellOfExplainedLosses } from '../../sales/found-losses.ts';
+import { tellOfEnteredFinds, tellOfExplainedLosses } from '../../sales/found-losses.ts';
 import { noteSoldAtBriefPrices, noteSoldBefore, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { tellOfUnpaidAtDoor } from '../../sales/paid-at-door.ts';
@@ -113,7 +113,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     delivered_in_vain: tellOfPackedAsItWas,
     not_handed_over: tellOfNotHandedOver,
     explained_losses: tellOfExplainedLosses,
-    explained_finds: tellOfExplainedLosses,
+    explained_finds: tellOfEnteredFinds,
     other_record: tellOfOtherRecord,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
