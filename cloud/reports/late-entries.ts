@@ -19,6 +19,10 @@ interface Entered extends LateEntry {
   sent_by: string | null;
   /** Whether by hand, and not by counts alone. */
   is_put: 0 | 1;
+  /** Whether all of it was heard only once the count was here. */
+  is_after: 0 | 1;
+  /** From when on it is said to have been there. */
+  since: string;
 }
 
 /** Of the counts by these movements: each has a row for each time that it was typed or corrected. */
@@ -28,7 +32,7 @@ const LINES = `SELECT one.value AS count_id, line.rowid AS turn, line.* FROM jso
     AND line.product_id = m.product_id AND line.location_id IS m.location_id AND line.adjusted_by IS m.adjusted_by`;
 
 /** Whatever has corrected the count came after it. */
-const AFTER_IT = `SELECT count_id, count.reference_id, movement_id AS cause_id, 0 - line.quantity_change AS quantity, NULL AS unseen
+const AFTER_IT = `SELECT count_id, count.reference_id, movement_id AS cause_id, 0 - line.quantity_change AS quantity, TRUE AS is_after
   FROM line JOIN count_corrections caused ON caused.id = line.id JOIN count USING (count_id)`;
 
 /** The floor of an outlet that keeps no balances may be named or not. */
@@ -49,27 +53,23 @@ const CAUSE = `iif(other.reference_type = 'count', coalesce((SELECT movement_id 
   (SELECT first.id FROM inventory_adjustments first WHERE first.reference_id = other.reference_id AND first.reference_type = 'count'
     AND first.product_id = other.product_id ORDER BY first.rowid LIMIT 1)), other.id)`;
 
-const deviceSql = (rowId: string) =>
-  `(SELECT device_key FROM saved_answers WHERE row_id = ${rowId} ORDER BY rowid LIMIT 1)`;
-
-/** A count is heard once its sheet is posted, or its till has a network again. What that till has sent ahead of it, it may have known of: by what it says itself. */
-const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, cause.id, other.quantity_change,
-    iif(${deviceSql('cause.id')} = ${deviceSql('first.id')}, first.quantity_change - found, NULL)
+/** A count is heard once its sheet is posted, or its till has a network again. Its till may have known of what is heard meanwhile. */
+const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, cause.id, other.quantity_change, FALSE
   FROM count JOIN inventory_adjustments other ON ${isAtPlace('other', isLegacy)} AND other.created_at <= at AND other.created_at > held
-    JOIN inventory_adjustments cause ON cause.id = ${CAUSE} JOIN inventory_adjustments first ON first.rowid = first_turn
+    JOIN inventory_adjustments cause ON cause.id = ${CAUSE}
   WHERE other.rowid < first_turn AND NOT ${OF_SALE.sql('other.reference_type')} AND cause.created_at > held
     AND ${heardAtSql('inventory', 'cause.id')} > at`;
 
 const lateEntriesSql = (isLegacy: boolean) => `WITH line AS (${LINES}),
     count AS (SELECT *, ${heldSince(isLegacy)} AS held FROM (
-      SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn,
-        total(quantity_change) AS found FROM line GROUP BY 1) count)
+      SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn FROM line GROUP BY 1) count)
   SELECT count_id, coalesce((SELECT ${personNameSql('person')} FROM users person WHERE person.id = entry.adjusted_by), 'Team member')
       || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, entry.adjusted_by AS by,
-    ${sentBySql('inventory', 'entry.id')} AS sent_by, max(entry.reference_type IS NOT 'count') AS is_put, min(total(quantity), coalesce(unseen, total(quantity))) AS quantity
+    ${sentBySql('inventory', 'entry.id')} AS sent_by, max(entry.reference_type IS NOT 'count') AS is_put,
+    min(entry.created_at) AS since, min(is_after) AS is_after, total(quantity) AS quantity
   FROM (${AFTER_IT} UNION ALL ${aheadOfIt(isLegacy)}) late JOIN inventory_adjustments entry ON entry.id = cause_id
   WHERE NOT ${OF_SALE.sql('entry.reference_type')} AND (entry.reference_type IS NOT 'count' OR entry.reference_id <> late.reference_id)
-  GROUP BY 1, 2, 3, 4, unseen HAVING min(total(quantity), coalesce(unseen, total(quantity))) > ${TOLERANCE}`;
+  GROUP BY 1, 2, 3, 4 HAVING total(quantity) > ${TOLERANCE}`;
 
 const [LATE_ENTRIES, OF_LEGACY_OUTLET] = [lateEntriesSql(false), lateEntriesSql(true)];
 
@@ -96,10 +96,14 @@ export function lateEntriesOf(cloud: Cloud, losses: readonly Loss[]): Map<string
     for (const { movement_id, staff_name, quantity } of own) {
       const late = entered.get(movement_id) ?? [];
       const isAllLost = sumBy(late, (each) => each.quantity) <= 0 - quantity;
+      const either = (...names: string[]) => [...new Set([staff_name ?? [], ...names].flat())].join(' or ');
       // Where some of it was there, nobody can say whose the others are.
-      const names = new Set([staff_name ?? [], ...late.map((each) => each.staff_name)].flat());
-      const either = [{ staff_name: [...names].join(' or '), quantity: 0 - quantity }];
-      if (late.length > 0) found.set(movement_id, isAllLost ? late : either);
+      const ofAny = [{ staff_name: either(...late.map((each) => each.staff_name)), quantity: 0 - quantity }];
+      const ofEach = late.map(({ is_after, ...each }) => ({
+        staff_name: is_after ? each.staff_name : either(each.staff_name),
+        quantity: each.quantity,
+      }));
+      if (late.length > 0) found.set(movement_id, isAllLost ? ofEach : ofAny);
     }
   }
   return found;

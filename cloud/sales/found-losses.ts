@@ -53,8 +53,6 @@ const explainedId = ({ product_id, reference_id }: JsonRecord, cause: unknown): 
 
 const explainedProductId = (recordId: string): string => String([parseJson(recordId)].flat()[0]);
 
-const isRecent = (cloud: Cloud, at: string): boolean => cloud.now() - Date.parse(at) < KEPT_BY_DEVICE_MS;
-
 interface Told {
   cents: number;
   at: string | undefined;
@@ -88,7 +86,7 @@ export function tellOfExplainedLosses(cloud: Cloud, { store, by, about, news }: 
   if (sumBy(all, ({ cents }) => cents) < WORTH_A_WORD_CENTS) {
     // Bit by bit it may still come to more.
     for (const { kind, record_id, at, amount } of news)
-      if ((amount ?? 0) > 0 && isRecent(cloud, at))
+      if ((amount ?? 0) > 0 && cloud.now() - Date.parse(at) < KEPT_BY_DEVICE_MS)
         gather(cloud, { kind, record_id, store_id: store.id, user_id: by, about, at, amount });
     return;
   }
@@ -116,12 +114,9 @@ function tellOfExplained(
   if (counter && !readers.some(({ id }) => id === counter.id)) tellOf(cloud, told, [counter]);
 }
 
-/** How many too many counts have found at a place since that one was heard, by all that is known now. */
-const STILL_TOO_MANY = `SELECT total(later.quantity_change) FROM (
-    SELECT min(rowid) AS turn, store_id, coalesce(location_id, '') AS place FROM inventory_adjustments
-    WHERE reference_type = 'count' AND reference_id = @count AND product_id = @product GROUP BY 2, 3) found
-  JOIN inventory_adjustments later ON later.product_id = @product AND later.store_id = found.store_id AND later.reference_type = 'count'
-    AND coalesce(later.location_id, '') = place AND later.rowid >= turn`;
+/** How many too many counts have found at a place that are no older than what was entered, by all that is known now. */
+const STILL_TOO_MANY = `SELECT total(quantity_change) FROM inventory_adjustments
+  WHERE product_id = @product AND store_id = @store AND coalesce(location_id, @floor) = @place AND reference_type = 'count' AND created_at >= @since`;
 
 /** Of a count at one place, the first one first. */
 const linesOf = ({ db }: Cloud, count: JsonRecord): Movement[] =>
@@ -145,25 +140,30 @@ function noteFound(cloud: Cloud, { id, store_id, adjusted_by: about, created_at:
 }
 
 /**
- * Who enters what was there leaves none too many. Behind others that are on no record yet, some could be entered that never came.
+ * Who enters what was there leaves none too many, but for the few by which any record is off. Behind others that are on no record yet,
+ * some could be entered that never came: then as many are left.
  */
+function hiddenOf(cloud: Cloud, count: Movement, { quantity, since }: { quantity: number; since: string }): number {
+  if (hasOpened(cloud, count)) return quantity;
+  const { product_id: product, store_id } = count;
+  const floor = floorId(String(store_id));
+  const there = { product, store: store_id, floor, place: count.location_id ?? floor, since };
+  const left = cloud.db.number(STILL_TOO_MANY, there);
+  return left >= quantity / 2 ? Math.min(left, quantity) : 0;
+}
+
 export function tellOfEnteredFinds(cloud: Cloud, { store, about, news }: Gathered): void {
-  const counts = news.flatMap(({ record_id }) => cloud.db.get('inventory_adjustments', record_id) ?? []);
-  const entered = enteredAfter(
-    cloud,
-    store.id,
-    counts.map(({ id }) => id),
-  );
-  const hidden = counts.flatMap((count) => {
+  const movementIds = news.map(({ record_id }) => record_id);
+  const hidden = [...enteredAfter(cloud, store.id, movementIds)].flatMap(([id, entered]) => {
+    const count = cloud.db.get('inventory_adjustments', id);
+    if (!count) return [];
     // Who counts the same finds as many too many.
-    const late = (entered.get(count.id) ?? []).filter(({ is_put }) => is_put);
-    if (late.length === 0) return [];
-    const of = { count: count.reference_id, product: count.product_id };
-    const found = hasOpened(cloud, count) ? Infinity : cloud.db.number(STILL_TOO_MANY, of);
-    return late.flatMap(({ by, sent_by, quantity }) =>
-      toldOf(cloud, count.product_id, Math.min(quantity, found), count.created_at).map((line) => ({
-        ...{ by, sent_by, line },
-        count,
+    const late = entered.filter(({ is_put }) => is_put);
+    return late.flatMap(({ by, sent_by, ...each }) =>
+      toldOf(cloud, count.product_id, hiddenOf(cloud, count, each), count.created_at).map((line) => ({
+        by,
+        sent_by,
+        line,
       })),
     );
   });
@@ -172,8 +172,6 @@ export function tellOfEnteredFinds(cloud: Cloud, { store, about, news }: Gathere
     const lines = own.map(({ line }) => line);
     if (sumBy(lines, ({ cents }) => cents) >= WORTH_A_WORD_CENTS)
       cloud.asSentBy(sent_by, () => tellOfExplained(cloud, store.id, { by, about, lines }));
-    // Bit by bit it may still come to more.
-    else for (const { count } of own) if (isRecent(cloud, count.created_at)) noteFound(cloud, count);
   }
 }
 

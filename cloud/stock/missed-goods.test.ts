@@ -532,7 +532,7 @@ test.each<
       await enter('esi', 50);
       await counted();
     },
-    ['Esi Quaye: 50'],
+    ['Kwabena Owusu or Esi Quaye: 50'],
   ],
   [
     'before that, by a call',
@@ -541,7 +541,7 @@ test.each<
       await (await cloud.signIn('esi')).succeed('POST', '/inventory/adjust', entered);
       await counted();
     },
-    ['Esi Quaye: 50'],
+    ['Kwabena Owusu or Esi Quaye: 50'],
   ],
   [
     'before that, with a paper of the day before',
@@ -565,7 +565,7 @@ test.each<
       await (await cloud.signIn('esi')).push(movement(0, left));
       await counted();
     },
-    ['Esi Quaye: 50'],
+    ['Kwabena Owusu or Esi Quaye: 50'],
   ],
   [
     'after it, and has counted them there',
@@ -672,28 +672,8 @@ test('somebody has counted 50 bags, and enters them as if they had been there be
   await countHers(keeper, there + 50, ago(2));
   await keeper.push(movement(50, { timestamp }));
   await typeCount(manager, 'last', there, countedAt);
-  expect(await lostBy()).toEqual(['Esi Quaye: 50']);
+  expect(await lostBy()).toEqual(['Kwabena Owusu or Esi Quaye: 50']);
 });
-
-test.each([
-  ['as many as he lacks', 10, ['Kwabena Owusu: 10']],
-  ['others that he has not seen, behind his back', 50, ['Kwabena Owusu: 10', 'Esi Quaye: 50']],
-])(
-  'the manager counts on a till that sends it hours later, and misses 10. Ahead of it come %s',
-  async (_, entered, lost) => {
-    await signInKeeper();
-    const [there, timestamp] = [await stock(), ago(0)];
-    await pass(1);
-    const metadata = { counted_quantity: there + (entered === 10 ? 0 : -10), counted_at: ago(0) };
-    await pass(1);
-    const his = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
-    const { outbox_author_token } = await his.succeed('POST', '/sync/schema-handshake', {});
-    const keeper = await cloud.signIn('esi', 'adum', cashier.deviceId);
-    const counted = movement(-10, { reference_type: 'count', metadata });
-    await keeper.push(movement(entered, { timestamp }), { ...counted, queued_at: ago(0), outbox_author_token });
-    expect((await lostBy()).map((each) => each.replace(/, says [^:]+/, ''))).toEqual(lost);
-  },
-);
 
 test('somebody enters 50 bags as if they had been there, under an id for which goods of another business had been answered', async () => {
   const [keeper, goods] = [await signInKeeper(), { adjustment_id: 'his', product_id: 'other' }];
@@ -708,7 +688,7 @@ test('somebody enters 50 bags as if they had been there, under an id for which g
   await pass(1);
   await manager.push(movement(50, { adjustment_id: 'his', timestamp }));
   await countHers(await cloud.signIn('esi', 'adum', keeper.deviceId), counted, countedAt);
-  expect(await lostBy()).toEqual(['Kwabena Owusu: 50']);
+  expect(await lostBy()).toEqual(['Esi Quaye or Kwabena Owusu: 50']);
 });
 
 const callOff = () => rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
@@ -822,19 +802,23 @@ test('nobody has lost a late delivery that was there as its product was opened, 
 
 test.each([
   ['has entered 50 that are not there, while his sheet was open', true, [/Esi[^:]*: 50 ×/]],
+  ['has entered 90 of them, while his sheet was open', true, [], 90],
   ['has counted them as well, on a phone without a network', false, []],
-])('the manager counts 100 bags that are on no record, and a storekeeper %s', async (_, isEntered, told) => {
-  const [keeper, timestamp, there] = [await signInKeeper(), ago(0), (await stock()) + 100];
-  await cloud.advanceClock(HOUR_MS);
-  const countedAt = ago(0);
-  await cloud.advanceClock(HOUR_MS);
-  if (isEntered) await keeper.push(movement(50, { timestamp }));
-  await typeCount(manager, 'his', there, countedAt);
-  if (!isEntered) await countHers(keeper, there, timestamp);
-  await pass(96);
-  await manager.push();
-  expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
-});
+])(
+  'the manager counts 100 bags that are on no record, and a storekeeper %s',
+  async (_, isEntered, told, quantity = 50) => {
+    const [keeper, timestamp, there] = [await signInKeeper(), ago(0), (await stock()) + 100];
+    await cloud.advanceClock(HOUR_MS);
+    const countedAt = ago(0);
+    await cloud.advanceClock(HOUR_MS);
+    if (isEntered) await keeper.push(movement(quantity, { timestamp }));
+    await typeCount(manager, 'his', there, countedAt);
+    if (!isEntered) await countHers(keeper, there, timestamp);
+    await pass(96);
+    await manager.push();
+    expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
+  },
+);
 
 test('nobody is asked for a late delivery to a nearly empty shelf, all of which a count had found', async () => {
   const goods = { product_id: 'oil' };

@@ -453,7 +453,7 @@ export function giveWay(cloud: Cloud, known: Movement, store_id: string): void {
   // A count names itself, and so do its corrections. A sale may have the same id, and keeps its goods.
   for (const row of cloud.db.where('inventory_adjustments', { reference_id: known.id }).filter(isByHand))
     save(cloud, 'inventory_adjustments', { id: row.id, reference_id: movement_id });
-  renameNews(cloud, ['withdrawn_goods', 'other_record'], known.id, movement_id);
+  renameNews(cloud, ['withdrawn_goods', 'other_record', 'explained_finds'], known.id, movement_id);
   keepSenders(cloud, 'inventory', known.id, movement_id);
 }
 
