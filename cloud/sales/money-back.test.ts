@@ -125,6 +125,15 @@ test('cash that went out with a refused return is a case, also where its till do
   expect(cents).toEqual([6400, 6400]);
 });
 
+test('money of the card terminal that an earlier till leaves to a provider waits until somebody decides', async () => {
+  const entry = { transaction_id: 'order', cause: null };
+  const paid = ledgerRow('payment', -16_000, { ...entry, id: 'paid', tender: 'card' });
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), ledgerRow('debit', 16_000, entry), paid);
+  await cashier.push(allocation('paid', 'order', 16_000));
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA, ...voided(ago(0), { card: 16_000 }) }));
+  expect((await cloud.row('transactions', 'order')).metadata.void.refundedBy).toEqual({ finance_review: 16_000 });
+});
+
 test.each([
   ['paid on the account', 16_000, -3200],
   ['never paid', 0, 0],

@@ -21,9 +21,14 @@ import { returnedCents } from './sale-money.ts';
 
 const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedRefund'];
 
+/** Earlier tills take what the shop's own card terminal has paid on an account for a provider's, who would have to send it back. */
+const isOfTerminal = ({ db }: Cloud, sale_id: string | null, way: string): boolean =>
+  way === 'card' && db.get('sales', sale_id)?.payment_method !== way && !db.find('charges', { sale_id, method: way });
+
 /** The till may not have heard of the payout. */
 function isOutOfReach(cloud: Cloud, saleId: string | null, way: string): boolean {
   if (!BY_PROVIDER.includes(way)) return false;
+  if (isOfTerminal(cloud, saleId, way)) return true;
   return !cloud.settings.provider_refunds || (HELD_IN_ESCROW.includes(way) && isWalletMoneyPaidOut(cloud, saleId));
 }
 

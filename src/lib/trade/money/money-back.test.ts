@@ -62,4 +62,7 @@ test('what comes back of an order goes by the ways that paid it first, in whatev
   };
   expect(backOf(payments)).toMatchObject({ mobile_money: 7000, cash: 1000 });
   expect(backOf(payments.toReversed())).toEqual(backOf(payments));
+  // The shop's own card terminal had the other part, and no provider knows of it.
+  const onTerminal = payments.map((paid) => ({ ...paid, tender: paid.id === 'cash' ? 'card' : paid.type }));
+  expect(backOf(onTerminal)).toEqual(backOf(payments));
 });

@@ -195,8 +195,11 @@ interface SaleFacts extends MoneySoFar {
   walletCents?: number;
 }
 
-const wayOfPayment = ({ type, tender }: LedgerEntry): Way =>
-  CLEARS_LATER.includes(type) ? 'store_credit' : wayOfTender(String(tender ?? type));
+/** No provider knows of a card that has paid on an account: that was the shop's own terminal, whose money goes back in cash. */
+function wayOfPayment({ type, tender }: LedgerEntry): Way {
+  if (CLEARS_LATER.includes(type)) return 'store_credit';
+  return tender === 'card' ? 'cash' : wayOfTender(String(tender ?? type));
+}
 
 /** What only the sale says: nobody's account knows of a delivery that a walk-in customer has paid for. */
 function paidUnseen({ sale, account, order, refunds, walletCents }: SaleFacts, seen: readonly Paid[]): Paid[] {
