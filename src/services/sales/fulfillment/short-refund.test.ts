@@ -1,6 +1,7 @@
 // An order is paid at the counter, and its customer gets cash back: it is packed without some of its goods, or comes to nothing.
 
 import { expect, test } from 'vitest';
+import { createCustomer } from '#services/customers/customer-records.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -16,13 +17,17 @@ const { cloud, storeId } = device;
 
 const actorId = DEMO_PEOPLE.kwabena.id;
 
-async function bookPaid(collectType?: 'card'): Promise<string> {
+async function book(method: 'cod' | 'on_account', customer_id?: string): Promise<string> {
   wireAllocations();
   const cartItems = [{ product_id: demoProductId('NP-101'), name: 'Rice', quantity: 10, price_cents: 3200 }];
   const sums = { subtotal_cents: 32_000, tax_cents: 0, total_cents: 32_000 };
-  const metadata = { store_id: storeId, cashier_id: actorId, fulfillmentMode: 'deliver_later', cartItems, ...sums };
-  const booked = loosePayment({ method: 'cod', amount: 32_000, currency: 'GHS', metadata });
-  const { transactionId: saleId = '' } = await paymentService.processPayment(booked);
+  const of = { store_id: storeId, cashier_id: actorId, customer_id, fulfillmentMode: 'deliver_later' };
+  const booked = loosePayment({ method, amount: 32_000, currency: 'GHS', metadata: { ...of, cartItems, ...sums } });
+  return (await paymentService.processPayment(booked)).transactionId ?? '';
+}
+
+async function bookPaid(collectType?: 'card'): Promise<string> {
+  const saleId = await book('cod');
   await settleOutstandingSalePayment({ saleId, storeId, recordedBy: actorId, collectType });
   return saleId;
 }
@@ -62,3 +67,17 @@ test.each([
     expect(cloud.cloud.db.number('SELECT total(cents) FROM money_movements WHERE sale_id = ?', saleId)).toBe(0);
   },
 );
+
+test('credit for missing goods of an order on an account is no gift, though the till had no network since it was booked', async () => {
+  const { id: customer_id } = await createCustomer({ store_id: storeId, name: 'Ama', created_by: actorId });
+  // She owes for another one as well.
+  await book('on_account', customer_id);
+  const saleId = await book('cod', customer_id);
+  await settleOutstandingSalePayment({ saleId, storeId, recordedBy: actorId });
+  await pack(saleId, 5);
+  await writeSaleTransition({ saleId, storeId, actorId, stage: 'packed', push: { kind: 'outbox' } });
+  for (let cycle = 0; cycle < 3; cycle++) await device.sync().catch(() => undefined);
+  await cloud.advanceClock(3_600_000);
+  await (await cloud.signIn('akosua')).push();
+  expect(await cloud.rows('messages', { type: 'given_credit' })).toEqual([]);
+});

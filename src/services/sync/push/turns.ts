@@ -30,16 +30,21 @@ const IS_AHEAD_OF_ITS_CREATE = `(instr(payload, '"base_version"') > 0 AND ${earl
    AND older.entity_id = sync_queue.entity_id AND NOT ${sqlListingRefused('older')}`,
 )})`;
 
+/** A sale or order, or what is credited for its missing goods. */
+const ORDER_ID =
+  "iif(sync_queue.entity_type = 'credit_transactions', sync_queue.payload ->> '$.transaction_id', sync_queue.entity_id)";
+
 /**
  * How much goes back with a void, or with an order of which nothing is found, the cloud judges by what had paid for it. Of
  * an order that is new there, the payment goes up only in the next round.
  */
-const IS_AHEAD_OF_ITS_PAYMENT = `(entity_type IN ('transactions', 'sales') AND ${earlierRow(
-  `older.operation = 'update' AND older.entity_type = 'transactions' AND ${sqlNotTerminal('older')}
-   AND older.entity_id IN (sync_queue.entity_id, (sync_queue.payload ->> '$.store_id') || ':' || sync_queue.entity_id)
+const IS_AHEAD_OF_ITS_PAYMENT = `((entity_type IN ('transactions', 'sales') OR entity_type = 'credit_transactions' AND payload ->> '$.type' = 'adjustment')
+  AND ${earlierRow(
+    `older.operation = 'update' AND older.entity_type = 'transactions' AND ${sqlNotTerminal('older')}
+   AND older.entity_id IN (${ORDER_ID}, (sync_queue.payload ->> '$.store_id') || ':' || ${ORDER_ID})
    AND EXISTS (SELECT 1 FROM sync_queue made WHERE made.rowid < older.rowid AND ${sqlOutboxStillSending('made')}
      AND made.operation = 'create' AND made.entity_type = older.entity_type AND made.entity_id = older.entity_id)`,
-)})`;
+  )})`;
 
 /**
  * Units and volume prices are saved together with their product, so they go up once that edit is taken. Otherwise the
