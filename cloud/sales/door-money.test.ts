@@ -189,12 +189,19 @@ describe('not due any more', () => {
     },
   );
 
-  test('cash that goes back with a void, too, as nothing of an order was found has left the drawer twice', async () => {
-    await cashier.push(sale('order', 5, LATER));
-    await findNone(rep);
-    await manager.push(sale('order', 5, { ...LATER, ...voided(ago(0), { cash: 16_000 }) }));
-    expect(inDrawer('order')).toBe(-16_000);
-  });
+  test.each([
+    ['', 0],
+    [', also where more was left on the account', 4000],
+  ])(
+    'cash that goes back with a void, too, as nothing of an order was found has left the drawer twice%s',
+    async (_, left) => {
+      const more = ledgerRow('payment', 0 - left, { transaction_id: 'order', cause: 'change_kept' });
+      await cashier.push(sale('order', 5, { ...LATER, ...AKUA }), ...(left ? [more] : []));
+      await findNone(rep);
+      await manager.push(sale('order', 5, { ...LATER, ...AKUA, ...voided(ago(0), { cash: 16_000 + left }) }));
+      expect(inDrawer('order')).toBe(-16_000);
+    },
+  );
 
   const settle = () => cashier.succeed('POST', '/payments/sales/order/settle-cash');
   const voidUnheard = () => manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), {}) }));

@@ -60,13 +60,18 @@ export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metada
   return isPaidBack(known) || returnedCents(cloud, known.id) > (firstNumber(sent.refundedCents) ?? 0);
 }
 
-/** How much of a void's cash another till had handed back. The drawer counts it with the void, and what went back as nothing was found no more. */
+/**
+ * How much of a void's cash another till had handed back. The drawer counts it with the void, and no more what went back as nothing was
+ * found, which was what the order had cost at most.
+ */
 export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): void {
   const sent = asRecord(asRecord(metadata).void);
   const cash = cashPaidAgain(cloud, known, sent);
   const unheard = isPaidBack(known) ? cash : returnedCents(cloud, known.id) - (firstNumber(sent.refundedCents) ?? 0);
-  const apart = undoingOf(known) === 'nothing_found' ? true : undefined;
-  notePaidTwice(cloud, known.id, { at: sent.at, cents: clamp(unheard, 0, cash), apart });
+  const cents = clamp(unheard, 0, cash);
+  const isCounted = undoingOf(known) !== 'nothing_found';
+  const paid = isCounted ? { cents } : ({ cents: Math.min(cents, known.total_cents), apart: true } as const);
+  notePaidTwice(cloud, known.id, { at: sent.at, ...paid });
 }
 
 /** Somebody was paid for what was not due any more, and had given that back with a void before they heard of it. */

@@ -491,7 +491,9 @@ export function letPaidUnheardWait(cloud: Cloud, id: string): void {
   const details = asRecord(order?.metadata);
   const { paidAt: at, paidBefore } = details;
   if (!order || !tender || !at || nonNegativeCents(asRecord(paidBefore).cents) > 0) return;
-  if (tender.paid_key === cloud.deviceKey || tender.paid_ms <= heardSinceMs(cloud, order.store_id)) return;
+  // Who asks by a call is answered with all that is known here.
+  const isUpload = cloud.madeMsOf !== null;
+  if (!isUpload || tender.paid_key === cloud.deviceKey || tender.paid_ms <= heardSinceMs(cloud, order.store_id)) return;
   const [cash, card] = [cashAtTill(order), byCardCents(details)];
   if (cash > 0 === card > 0) return;
   const paid = { at, byCustomer: true, by: tender.paid_by } as const;
