@@ -171,6 +171,21 @@ describe('not due any more', () => {
     },
   );
 
+  test('cash for a missing bag that a colleague had packed, and gives back with all others, is one case', async () => {
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }];
+    await cashier.push(sale('order', 5, LATER));
+    await rep.push(
+      change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }),
+      shortRefundOf('order', 1),
+    );
+    await manager.push(ofSale('order', -5), delivered('order', { stockCapturedAt: ago(0) }));
+    await manager.push(sale('order', 5, { ...LATER, ...voided(ago(0), { cash: 16_000 }) }));
+    const cases = (await cloud.rows('transactions')).flatMap(({ metadata }) =>
+      Object.values(metadata?.paidTwice ?? {}),
+    );
+    expect(cases).toMatchObject([{ cents: 3200, packed: true }]);
+  });
+
   test.each([
     ['voided it', () => manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), {}) })), 0],
     ['was paid for it', () => manager.push(paid(16_000)), 16_000],

@@ -9,8 +9,8 @@ import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
-import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
-import { asRecord, clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { planShortSupply, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -50,6 +50,13 @@ export function settleSecondDecision(cloud: Cloud, known: Row<'transactions'>, s
   saveLedgerRow(cloud, { id, customer_id, store_id, transaction_id: known.id, amount_cents, type: 'debit', notes });
 }
 
+/** What was paid for missing goods that a colleague had packed is a case already. */
+function returnedUnasked(cloud: Cloud, saleId: string): number {
+  const refund = cloud.db.get('transactions', shortRefundIdForSale(saleId));
+  const asked = paidTwiceOf(refund ?? {}).filter(({ packed }) => packed);
+  return returnedCents(cloud, saleId) - sumBy(asked, ({ cents }) => cents);
+}
+
 /** `known`: the sale as it was before this void. */
 export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): boolean {
   const [before, sent] = [asRecord(asRecord(known.metadata).void), asRecord(asRecord(metadata).void)];
@@ -57,7 +64,7 @@ export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metada
   if (!sent.at || sent.at === before.at) return false;
   // An order may have been paid at the door.
   if (!wasPaidAtTill(cloud, known.id) && cashPaidAgain(cloud, known, sent) === 0) return false;
-  return isPaidBack(known) || returnedCents(cloud, known.id) > (firstNumber(sent.refundedCents) ?? 0);
+  return isPaidBack(known) || returnedUnasked(cloud, known.id) > (firstNumber(sent.refundedCents) ?? 0);
 }
 
 /**
@@ -67,7 +74,7 @@ export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metada
 export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): void {
   const sent = asRecord(asRecord(metadata).void);
   const cash = cashPaidAgain(cloud, known, sent);
-  const unheard = isPaidBack(known) ? cash : returnedCents(cloud, known.id) - (firstNumber(sent.refundedCents) ?? 0);
+  const unheard = isPaidBack(known) ? cash : returnedUnasked(cloud, known.id) - (firstNumber(sent.refundedCents) ?? 0);
   const cents = clamp(unheard, 0, cash);
   const isCounted = undoingOf(known) !== 'nothing_found';
   const paid = isCounted ? { cents } : ({ cents: Math.min(cents, known.total_cents), apart: true } as const);
