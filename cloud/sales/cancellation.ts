@@ -54,8 +54,11 @@ export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerR
   giveMoneyBack(cloud, sale, asRecord(cloud.db.get('transactions', sale.id)?.metadata).cancelReason);
 }
 
-/** A till that has not heard of the cancellation may void the order, and then gives the money back itself. */
-export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
+/**
+ * A till that has not heard of the cancellation may void the order, and then gives the money back itself. `paidOutCents`: of an
+ * order of which it found nothing, it has given back no more than that.
+ */
+export function letVoidReplaceCancellation(cloud: Cloud, saleId: string, paidOutCents = Infinity): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !CANCELLED.includes(sale.lifecycle_status) || cloud.db.get('transactions', saleId)?.outcome !== 'voided')
     return;
@@ -66,7 +69,7 @@ export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
     saveLedgerRow(cloud, {
       ...pick(credit, ['customer_id', 'store_id', 'transaction_id', 'type']),
       id: cloudId(cloud, 'void-offset', credit.id),
-      amount_cents: -credit.amount_cents,
+      amount_cents: Math.min(-credit.amount_cents, paidOutCents),
       notes: 'Given back when the order was voided',
     });
   save(cloud, 'sales', { id: saleId, lifecycle_status: 'voided' });

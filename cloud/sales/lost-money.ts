@@ -105,6 +105,8 @@ interface Lost {
   by: string | null;
   /** Who says that the money had come in, where nothing else does. */
   saidBy?: string | null;
+  /** Where it is known what has become of it. */
+  words?: { subject: string; body: string };
 }
 
 /** `readers`: where nothing proves who is right. */
@@ -115,7 +117,8 @@ export function tellOfLost(cloud: Cloud, lost: Lost, readers?: Row<'store_member
   if (!sale || !store) return;
   const [name, claimant] = [displayName(cloud, by), displayName(cloud, saidBy)];
   const words =
-    saidBy === by
+    lost.words ??
+    (saidBy === by
       ? {
           subject: `Money no longer expected after a change by ${name}`,
           body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
@@ -123,7 +126,7 @@ export function tellOfLost(cloud: Cloud, lost: Lost, readers?: Row<'store_member
       : {
           subject: `Sales brought more money, says ${claimant}`,
           body: `${claimant} says that this money had come in for sales. ${name} had sent them with less before, and no more than that is expected. Please count the cash and ask both.`,
-        };
+        });
   const amount = formatCurrency(cents, store.currency_code);
   const line = `${amount} of sale ${saleNumber(cloud, saleId, sale.payment_ref)}`;
   tellOf(cloud, { store_id: store.id, by, type: 'lost_money', ...words, at: cloud.nowIso(), line }, readers);

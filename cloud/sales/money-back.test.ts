@@ -33,6 +33,7 @@ import {
   AKUA,
   AT_DOOR,
   allocation,
+  change,
   LATER,
   ledgerRow,
   movement,
@@ -132,6 +133,18 @@ test('money of the card terminal that an earlier till leaves to a provider waits
   await cashier.push(allocation('paid', 'order', 16_000));
   await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA, ...voided(ago(0), { card: 16_000 }) }));
   expect((await cloud.row('transactions', 'order')).metadata.void.refundedBy).toEqual({ finance_review: 16_000 });
+});
+
+test('what a till hands back of an order that had been called off unheard has come in before, and is out of its day', async () => {
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  const items = [{ id: 'order-line', quantity: 7 }];
+  await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+  await pass(24);
+  await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }], decidedAt: ago(0) };
+  await rep.push(change('order', { metadata: { shortPick } }));
+  expect([drawer('order').map(([, cents]) => cents), await owed()]).toEqual([[16_000, -16_000], 0]);
+  expect(new Set(drawer('order').map(([day]) => day)).size).toBe(2);
 });
 
 test.each([

@@ -16,7 +16,7 @@ import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
-import { readAboutOf } from '../members/members.ts';
+import { displayName, readAboutOf } from '../members/members.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
 import { foundIn, hasShortPickDecision, orderedLinesOf } from './lines.ts';
 import { tellOfLost } from './lost-money.ts';
@@ -137,12 +137,22 @@ export function noteMissingPaidTwice(cloud: Cloud, { id, payment_method }: Sale,
  * The money of a cancelled order went to the account. A till that found nothing of it has paid it out instead. Its customer may
  * know nothing of that, so somebody asks whoever says so.
  */
-export function letRefundReplaceCancellation(cloud: Cloud, sale: Sale): void {
+export function letRefundReplaceCancellation(cloud: Cloud, sale: Sale, shortPick: JsonRecord): void {
   const { id } = sale;
   const transaction = cloud.db.get('transactions', id);
   if (isPaidBack(transaction) || isKnownCancelled(cloud, sale) || !wasPaidAtTill(cloud, id)) return;
-  save(cloud, 'transactions', { id, outcome: 'voided', notes: voidedNotes(transaction?.notes, NOTHING_SUPPLIED) });
-  letVoidReplaceCancellation(cloud, id);
+  const metadata = { ...asRecord(transaction?.metadata), shortPick };
+  const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
+  save(cloud, 'transactions', { id, outcome: 'voided', notes, metadata });
   const cents = cloud.db.get('sale_tenders', id)?.tender_cents ?? 0;
-  tellOfLost(cloud, { saleId: id, cents, by: readAboutOf(cloud, sale.store_id, cloud.userId, cloud.workerId) });
+  letVoidReplaceCancellation(cloud, id, cents);
+  const by = readAboutOf(cloud, sale.store_id, cloud.userId, cloud.workerId);
+  const name = displayName(cloud, by);
+  tellOfLost(cloud, {
+    ...{ saleId: id, cents, by },
+    words: {
+      subject: `Paid back for called off orders by ${name}`,
+      body: `These orders had been called off, and what they had brought was store credit. ${name} says that nothing of them was found, and has handed it back in cash instead. Please ask their customers whether they got it.`,
+    },
+  });
 }

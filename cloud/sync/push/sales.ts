@@ -499,7 +499,7 @@ export const sales: EntityHandler = {
     if (isNothing) closeGivenBackUnfound(cloud, sale);
     const answer = isPaidTwice ? { server_row: wire(cloud.db, 'sales', sale) } : undefined;
     if (isNothing && isCalledOff(sale)) {
-      letRefundReplaceCancellation(cloud, sale);
+      letRefundReplaceCancellation(cloud, sale, decisionHere(authored, asRecord(payload.metadata).shortPick));
       return answer;
     }
     const byCard = pick(asRecord(payload.metadata), ['card_paid_cents']);
