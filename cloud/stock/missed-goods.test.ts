@@ -555,7 +555,7 @@ test.each<
       await keeper.succeed('POST', `/consignments/${id}/receive`);
       await counted();
     },
-    ['Esi Quaye: 50'],
+    ['Kwabena Owusu or Esi Quaye: 50'],
   ],
   [
     'before that, and leaves a line of their own at the record',
