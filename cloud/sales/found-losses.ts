@@ -352,9 +352,13 @@ function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
     const here = moved.filter(
       (change) => change.row.reference_type !== 'count' && placeOf(change.row) === placeOf(row),
     );
-    const [count] = linesOf(cloud, row);
-    const isNews = here.some((change) => !change.before && isPutByHand(change.row)) || same[0]?.row.id === count?.id;
-    if (count && isNews && (found > TOLERANCE || hasOpened(cloud, count))) noteFound(cloud, count);
+    const isNew = Math.abs(lost) <= TOLERANCE;
+    if (
+      isNew ? found > TOLERANCE || same.length > 1 : here.some((change) => !change.before && isPutByHand(change.row))
+    ) {
+      const [count] = linesOf(cloud, row);
+      if (count && (found > TOLERANCE || hasOpened(cloud, count))) noteFound(cloud, count);
+    }
     for (const [cause, rows] of Map.groupBy(here, (change) => String(change.row.reference_id))) {
       const late = rows.filter(
         (change) => String(change.row.created_at) <= String(row.created_at) && isEarlier(change),
