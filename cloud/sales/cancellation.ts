@@ -18,7 +18,7 @@ import { requireLocation } from '../stock/locations.ts';
 import { countedSince, moveStock } from '../stock/movements.ts';
 import { mayHaveAccount } from './account-debts.ts';
 import { hasShortPickDecision } from './lines.ts';
-import { notePaidTwice } from './paid-twice.ts';
+import { endCasesOfPacked, notePaidTwice } from './paid-twice.ts';
 import { isVoided, takeReturnCreditsBack } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
@@ -151,6 +151,7 @@ export function cancelOrder(
   if (CANCELLED.includes(sale.lifecycle_status)) return { alreadyCancelled: true };
   assertCancellable(actor, sale);
   noteUndecidedRefund(cloud, id);
+  endCasesOfPacked(cloud, id);
   giveMoneyBack(cloud, sale, reason, actor.userId);
   giveStockBack(cloud, actor, sale, backAt);
   const metadata = {

@@ -3,6 +3,7 @@
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
   cashier,
@@ -171,19 +172,28 @@ describe('not due any more', () => {
     },
   );
 
-  test('cash for a missing bag that a colleague had packed, and gives back with all others, is one case', async () => {
+  const voidAll = (cash: number, knownCents = 0) =>
+    manager.push(sale('order', 5, { ...AKUA, ...voided(ago(0), { cash }, knownCents) }));
+
+  test.each([
+    ['given back with all others by a void that had not heard of it', () => voidAll(16_000), 1],
+    ['left out of what a void gives back', () => voidAll(12_800, 3200), 0],
+    ['left out of what a cancellation gives back', cancel, 0],
+  ])('cash for a missing bag that a colleague had packed is one case until it is %s', async (_, callOff, open) => {
     const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }];
-    await cashier.push(sale('order', 5, LATER));
+    await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
     await rep.push(
       change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }),
-      shortRefundOf('order', 1),
+      shortRefundOf('order', 1, AKUA),
     );
-    await manager.push(ofSale('order', -5), delivered('order', { stockCapturedAt: ago(0) }));
-    await manager.push(sale('order', 5, { ...LATER, ...voided(ago(0), { cash: 16_000 }) }));
-    const cases = (await cloud.rows('transactions')).flatMap(({ metadata }) =>
-      Object.values(metadata?.paidTwice ?? {}),
-    );
-    expect(cases).toMatchObject([{ cents: 3200, packed: true }]);
+    await manager.push(ofSale('order', -5), change('order', { metadata: { stockCapturedAt: ago(0) } }));
+    const cases = async () =>
+      (await cloud.rows('transactions')).flatMap(({ metadata }) =>
+        Object.values<JsonRecord>(metadata?.paidTwice ?? {}),
+      );
+    expect(await cases()).toMatchObject([{ cents: 3200, packed: true }]);
+    await callOff();
+    expect((await cases()).filter(({ closedAt }) => !closedAt)).toHaveLength(open);
   });
 
   test.each([

@@ -20,7 +20,7 @@ import { displayName, readAboutOf } from '../members/members.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
 import { foundIn, hasShortPickDecision, orderedLinesOf } from './lines.ts';
 import { tellOfLost } from './lost-money.ts';
-import { closePaidTwice, notePaidTwice } from './paid-twice.ts';
+import { closePaidTwice, endCasesOfPacked, notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
 import { returnedCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
@@ -92,6 +92,7 @@ export function closeGivenBack(cloud: Cloud, id: string, metadata: unknown): voi
   const left = refundedCents({ metadata: sent }, IN_CASH) - counted;
   const given = paidTwiceOf(transaction ?? {}).find((paid) => paid.byCustomer && !paid.closed && paid.cents <= left);
   if (transaction && given) closePaidTwice(cloud, transaction, { [given.at]: { closedAt: sent.at, end: 'came_back' } });
+  endCasesOfPacked(cloud, id, nonNegativeCents(sent.refundedCents));
 }
 
 /** Likewise with an order of which their till found nothing, before that had heard any news. */

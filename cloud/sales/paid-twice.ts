@@ -2,6 +2,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -77,4 +78,22 @@ export function closePaidTwice(cloud: Cloud, before: Row<'transactions'>, closin
   const paidTwice = withPaidTwiceClosed(known.paidTwice, closing);
   const after = save(cloud, 'transactions', { id: before.id, metadata: { ...known, paidTwice } }, { touch: true });
   tellOfWrittenOff(cloud, before, after);
+}
+
+/**
+ * Call as an order is called off by somebody who knew that `knownCents` had gone back: what was paid for goods that a colleague had packed
+ * is among the money that its customer has back now, so nobody asks for it.
+ */
+export function endCasesOfPacked(cloud: Cloud, saleId: string, knownCents = Infinity): void {
+  for (const id of [saleId, shortRefundIdForSale(saleId)]) {
+    const row = cloud.db.get('transactions', id);
+    const ended = paidTwiceOf(row ?? {}).filter(
+      ({ packed, onAccount, closed, cents }) => packed && !closed && (onAccount || cents <= knownCents),
+    );
+    if (!row || ended.length === 0) continue;
+    const closing = Object.fromEntries(ended.map(({ at }) => [at, { closedAt: cloud.nowIso(), end: 'written_off' }]));
+    const known = asRecord(row.metadata);
+    const paidTwice = withPaidTwiceClosed(known.paidTwice, closing);
+    save(cloud, 'transactions', { id, metadata: { ...known, paidTwice } }, { touch: true });
+  }
 }
