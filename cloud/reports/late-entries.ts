@@ -57,11 +57,11 @@ const CAUSE = `iif(other.reference_type = 'count', coalesce((SELECT movement_id 
 const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, cause.id, other.quantity_change, FALSE
   FROM count JOIN inventory_adjustments other ON ${isAtPlace('other', isLegacy)} AND other.created_at <= at AND other.created_at > held
     JOIN inventory_adjustments cause ON cause.id = ${CAUSE}
-  WHERE other.rowid < first_turn AND NOT ${OF_SALE.sql('other.reference_type')} AND cause.created_at > held
+  WHERE other.rowid < first_turn AND other.quantity_change <> 0 AND NOT ${OF_SALE.sql('other.reference_type')} AND cause.created_at > held
     AND ${heardAtSql('inventory', 'cause.id')} > at`;
 
-const lateEntriesSql = (isLegacy: boolean) => `WITH line AS (${LINES}),
-    count AS (SELECT *, ${heldSince(isLegacy)} AS held FROM (
+const lateEntriesSql = (isLegacy: boolean) => `WITH line AS MATERIALIZED (${LINES}),
+    count AS MATERIALIZED (SELECT *, ${heldSince(isLegacy)} AS held FROM (
       SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn FROM line GROUP BY 1) count)
   SELECT count_id, coalesce((SELECT ${personNameSql('person')} FROM users person WHERE person.id = entry.adjusted_by), 'Team member')
       || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, entry.adjusted_by AS by,
