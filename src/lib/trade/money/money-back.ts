@@ -41,6 +41,8 @@ interface Paid {
   cents: number;
   /** The ledger's word for a payment on the account. */
   entry?: unknown;
+  /** By what it was paid there, where that is not how it goes back. */
+  tender?: unknown;
   /** Paid on the account, and not asked for this sale: what became of the sale's own money says nothing of it. */
   isApart?: true;
 }
@@ -229,6 +231,7 @@ function paymentsOf({ sale, account, payments }: SaleFacts): Paid[] {
       return {
         way: wayOfPayment(payment ?? {}),
         entry: payment?.type,
+        tender: payment?.tender,
         ...(payment?.transaction_id !== sale.id && { isApart: true as const }),
         isLater,
         cents: centsWithStatus([share], 'applied'),
@@ -236,7 +239,13 @@ function paymentsOf({ sale, account, payments }: SaleFacts): Paid[] {
     }),
     ...inOrder(rowsWithoutShares(account), ({ id }) => id)
       .filter((row) => PAYMENT_ENTRIES.includes(row.type))
-      .map((row) => ({ way: wayOfPayment(row), entry: row.type, isLater, cents: 0 - creditRowBalanceAmount(row) })),
+      .map((row) => ({
+        way: wayOfPayment(row),
+        entry: row.type,
+        tender: row.tender,
+        isLater,
+        cents: 0 - creditRowBalanceAmount(row),
+      })),
   ];
 }
 

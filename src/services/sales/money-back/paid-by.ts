@@ -3,7 +3,7 @@ import type { LocalDb } from '#db/types.ts';
 
 import { CLEARS_LATER, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
-import { sumBy } from '#lib/values.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { readSaleMoney } from './read-sale-money.ts';
 
@@ -17,8 +17,10 @@ export async function readPaidBy(
   const isPaidAtOnce = !order.isOnAccount && !PAID_LATER.includes(sale.paymentMethod);
   if (isPaidAtOnce && creditAppliedCentsFromMetadata(sale.metadata) === 0) return [sale.paymentMethod];
   const { paid } = await readSaleMoney(sale.id, db);
-  // A cheque would go back as store credit, but it was not paid by that.
-  const tenders = Map.groupBy(paid, ({ way, entry }) => (CLEARS_LATER.includes(entry) ? String(entry) : way));
+  // A cheque would go back as store credit, and what the card terminal has paid in cash, but it was not paid by that.
+  const tenders = Map.groupBy(paid, ({ way, entry, tender }) =>
+    CLEARS_LATER.includes(entry) ? String(entry) : (firstText(tender) ?? way),
+  );
   return [...tenders]
     .sort(([, a], [, b]) => sumBy(b, (part) => part.cents) - sumBy(a, (part) => part.cents))
     .map(([tender]) => tender);
