@@ -60,9 +60,14 @@ const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, c
   WHERE other.rowid < first_turn AND other.quantity_change <> 0 AND NOT ${OF_SALE.sql('other.reference_type')} AND cause.created_at > held
     AND ${heardAtSql('inventory', 'cause.id')} > at`;
 
+/** Of one product at one place, those that have missed or found most: nobody counts it more often. */
+const MOST_COUNTS = 100;
+
 const lateEntriesSql = (isLegacy: boolean) => `WITH line AS MATERIALIZED (${LINES}),
     count AS MATERIALIZED (SELECT *, ${heldSince(isLegacy)} AS held FROM (
-      SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn FROM line GROUP BY 1) count)
+      SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn,
+        row_number() OVER (PARTITION BY product_id, store_id, location_id ORDER BY abs(total(quantity_change)) DESC) AS size_rank
+      FROM line GROUP BY count_id) count WHERE size_rank <= ${MOST_COUNTS})
   SELECT count_id, coalesce((SELECT ${personNameSql('person')} FROM users person WHERE person.id = entry.adjusted_by), 'Team member')
       || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, entry.adjusted_by AS by,
     ${sentBySql('inventory', 'entry.id')} AS sent_by, max(entry.reference_type IS NOT 'count') AS is_put,
