@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import { ENDED_WITH_DAY, STALE_VISIT_POLICY_NOTE } from '#lib/trade/field/reasons.ts';
-import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { codBookingDebitIdForSale, keptFromVoidIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -1069,6 +1069,19 @@ test('what a Sales Rep is paid in the shop lies there, though their visit is sti
   const atCounter = await cloud.signIn('yaw', 'adum', cashier.deviceId);
   await atCounter.push(ledgerRow('payment', -16_000, { transaction_id: 'owed', visit_id: 'visit' }));
   expect(inDrawer('owed')).toBe(16_000);
+});
+
+test('what is kept back of a void stays with the Sales Rep who was paid on their visit, though a till of the shop says so', async () => {
+  await rep.push(visit('visit'), sale('sold', 5, { ...LATER, ...AKUA, visit_id: 'visit' }));
+  const kept = { id: keptFromVoidIdForSale('sold'), cause: 'sale_voided', visit_id: 'visit' };
+  const undone = { ...LATER.metadata, void: { at: ago(0), refundedBy: { cash: 16_000 } } };
+  const atCounter = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await cashier.push(sale('hers'));
+  await atCounter.push(
+    sale('sold', 5, { ...LATER, ...AKUA, payment_status: 'cancelled', outcome: 'voided', metadata: undone }),
+    ledgerRow('payment', -4000, { ...AKUA, ...kept }),
+  );
+  expect(await cloud.row('credit_transactions', kept.id)).toMatchObject({ visit_id: 'visit' });
 });
 
 test.each([-9600, -24, -1, 0, 1])(

@@ -468,6 +468,10 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   // A debt of somebody else would pass for that of the sale, and its customer owe nothing.
   const isForOthers = (isPayment || type === 'debit') && sale && !isCustomerOf(authored, sale);
   const visit = cloud.db.get('agent_visits', firstText(facts.visit_id));
+  const customer_id = holderOf(authored, saleId);
+  // What is kept back of a void's cash has never left whoever had taken it on the visit.
+  const isAtShop = () =>
+    visit && isPaidInShop(cloud, visit) && keptBackFrom(cloud, { id, customer_id })?.visit_id !== visit.id;
   const entry = {
     ...facts,
     ...(isCausedBy(facts, 'credit_spent') && !isSpentWithSale(authored, saleId, amount_cents) && { cause: null }),
@@ -476,7 +480,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     ...(type === 'debit' && { created_at: chargedAt(authored, saleId, timed.created_at) }),
     ...((isAfterOldVoid || isForOthers) && { transaction_id: null }),
     // Their visit may still be open as they are back in the shop.
-    ...(isPayment && visit && isPaidInShop(cloud, visit) && { visit_id: null }),
+    ...(isPayment && isAtShop() && { visit_id: null }),
     ...(clearing !== null && {
       cheque_details: withStepsSoFar(authored, clearing, firstText(timed.created_at) ?? undefined),
     }),
@@ -486,7 +490,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     tender: tenderOf(type, facts),
     amount_cents,
     store_id: actor.store.id,
-    customer_id: holderOf(authored, saleId),
+    customer_id,
     deleted_at: null,
   };
   if (isPayment && !isBeyondSale(facts)) tellOfPartAtDoor(cloud, saleId, 0 - amount_cents);
