@@ -135,17 +135,26 @@ test('money of the card terminal that an earlier till leaves to a provider waits
   expect((await cloud.row('transactions', 'order')).metadata.void.refundedBy).toEqual({ finance_review: 16_000 });
 });
 
-test('what a till hands back of an order that had been called off unheard has come in before, and is out of its day', async () => {
-  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
-  const items = [{ id: 'order-line', quantity: 7 }];
-  await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
-  await pass(24);
-  await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
-  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }], decidedAt: ago(0) };
-  await rep.push(change('order', { metadata: { shortPick } }));
-  expect([drawer('order').map(([, cents]) => cents), await owed()]).toEqual([[16_000, -16_000], 0]);
-  expect(new Set(drawer('order').map(([day]) => day)).size).toBe(2);
-});
+test.each([
+  ['', false],
+  [', and packed before', true],
+])(
+  'what a till hands back of an order that had been called off unheard%s has come in, and left once',
+  async (_, isPacked) => {
+    await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+    const items = [{ id: 'order-line', quantity: 7 }];
+    await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+    const pick = (fulfilledSelectedQuantity: number) => ({
+      shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity }], decidedAt: ago(0) },
+    });
+    if (isPacked) await manager.push(change('order', { metadata: pick(7) }));
+    await pass(24);
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    await rep.push(change('order', { metadata: pick(0) }));
+    expect([drawer('order').map(([, cents]) => cents), await owed()]).toEqual([[16_000, -16_000], 0]);
+    expect(new Set(drawer('order').map(([day]) => day)).size).toBe(2);
+  },
+);
 
 test.each([
   ['paid on the account', 16_000, -3200],

@@ -23,7 +23,7 @@ import { tellOfLost } from './lost-money.ts';
 import { closePaidTwice, endCasesOfPacked, notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
 import { returnedCents } from './sale-money.ts';
-import type { Sale } from './sale-state.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
 
 /**
  * By the tender that is kept beside each sale, and not by its movements: these are about what the sale has become, and here
@@ -122,7 +122,8 @@ function isKnownCancelled(cloud: Cloud, { id, store_id }: Sale): boolean {
 export function isMissingPaidTwice(cloud: Cloud, sale: Sale): boolean {
   const isSettled =
     isPaidBack(cloud.db.get('transactions', sale.id)) ||
-    hasShortPickDecision(cloud, sale.id) ||
+    // Of what was packed and then cancelled, it has paid out what the cancellation had left on the account.
+    (hasShortPickDecision(cloud, sale.id) && !isCalledOff(sale)) ||
     isKnownCancelled(cloud, sale);
   return isSettled && wasPaidAtTill(cloud, sale.id);
 }
