@@ -60,8 +60,8 @@ const aheadOfIt = (isLegacy: boolean) => `SELECT count_id, count.reference_id, c
   WHERE other.rowid < first_turn AND other.quantity_change <> 0 AND NOT ${OF_SALE.sql('other.reference_type')} AND cause.created_at > held
     AND ${heardAtSql('inventory', 'cause.id')} > at`;
 
-/** Of one product at one place, those that have missed or found most: nobody counts it more often. */
-const MOST_COUNTS = 100;
+/** Of one product at one place, those that have missed or found most. Who takes more has larger losses in their own name. */
+const MOST_COUNTS = 20;
 
 const lateEntriesSql = (isLegacy: boolean) => `WITH line AS MATERIALIZED (${LINES}),
     count AS MATERIALIZED (SELECT *, ${heldSince(isLegacy)} AS held FROM (
