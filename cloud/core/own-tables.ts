@@ -372,6 +372,7 @@ export const sale_tenders = table({
   credit_at_door_cents: cents.default(0), // what other money of its customer had paid for it as it left
   card_by: text.orNull, // who has sent that the shop's card terminal paid, since it was last paid otherwise
   paid_by: text.orNull, // who was paid for it at the door, without an account
+  paid_said_by: text.orNull, // who has sent that
   paid_key: text.orNull, // on which device they said so
   paid_ms: integer.default(0), // when that was heard
   account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to

@@ -292,6 +292,19 @@ describe('not due any more', () => {
     },
   );
 
+  test.each([
+    ['in cash has it once', () => cashier.push(paid(16_000)), 0],
+    ['by card has that on the slip', () => byCard(cashier), 16_000],
+  ])('who is paid %s, though a colleague had said in their name that it was cash', async (_, pay, slip) => {
+    const before = inDrawers();
+    await cashier.push(sale('order', 5, AT_DOOR));
+    const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+    await colleague.push({ ...paid(16_000), queued_by_user_id: cashier.userId });
+    await pass(1);
+    await pay();
+    expect([inDrawers() - before, onSlip()]).toEqual([16_000, slip]);
+  });
+
   test('a card payment that comes behind its void is on the slip once, and has gone back in cash', async () => {
     const before = inDrawers();
     const card = { card_paid_cents: 16_000 };

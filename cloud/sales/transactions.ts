@@ -394,8 +394,9 @@ export function notePaidAtDoor(
   // By that of the charge which has paid a part, people find it.
   const ref = transaction.payment_ref ?? payment_ref;
   const source = withOwnCard(cloud, id, sale.source);
-  const paidHere = { paid_by: cloud.workerId, paid_key: cloud.deviceKey, paid_ms: cloud.now() };
-  save(cloud, 'sale_tenders', { id, card_by: null, ...paidHere });
+  const paidHere = { paid_by: cloud.workerId, paid_said_by: saidBy(cloud) };
+  const heard = { paid_key: cloud.deviceKey, paid_ms: cloud.now() };
+  save(cloud, 'sale_tenders', { id, card_by: null, ...paidHere, ...heard });
   const paid = { id, payment_method: 'cash', payment_ref: ref, visit_id, metadata };
   save(cloud, 'transactions', paid, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash', source });
@@ -425,17 +426,28 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
 }
 
 /**
- * What the card terminal has paid for an order on nobody's account that a colleague was paid for, or called off, unheard.
+ * What the card terminal has paid for an order on nobody's account that a colleague was paid for, or called off, unheard. A colleague
+ * may have said before in their name that it was cash.
  */
 function byCardNotDue(cloud: Cloud, before: Transaction, sent: JsonRecord): number {
-  const isOwn = cloud.db.get('sale_tenders', before.id)?.paid_by === cloud.workerId;
+  const tender = cloud.db.get('sale_tenders', before.id);
+  const isOwn = tender?.paid_by === cloud.workerId && tender.paid_said_by === saidBy(cloud);
   return isPaidByCard(sent) && !isOwn && isPaidOrCalledOff(cloud, before) ? byCardCents(sent.metadata) : 0;
 }
 
+/** What a colleague had said of it in their name is the same cash. */
+function saidForThemCents(cloud: Cloud, before: Transaction): number {
+  const tender = cloud.db.get('sale_tenders', before.id);
+  const isSame = tender?.paid_by === cloud.workerId && tender.paid_said_by !== saidBy(cloud);
+  return isSame && !isVoided(before) ? cashAtTill(before) : 0;
+}
+
 /** A till may say so ahead of the void, and with the payment only behind it. */
-const isOnSlipAlready = (cloud: Cloud, order: Transaction): boolean =>
+const isOnSlipAlready = (cloud: Cloud, order: Transaction, cents: number): boolean =>
   undoingOf(order) === 'void' &&
   asRecord(order.metadata).cardPaidBy === cloud.workerId &&
+  cloud.db.get('sale_tenders', order.id)?.card_by === saidBy(cloud) &&
+  byCardCents(order.metadata) >= cents &&
   paidTwiceOf(order).length === 0;
 
 /** Each collection of an order has the next id. Null where this one is here already, as its till tells of it again. */
@@ -521,17 +533,19 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   if (isPaidSince) save(cloud, 'sale_tenders', { id, settled: true, debts_due_at: cloud.nowIso() });
   const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;
   // Its till had not heard that others were paid for the order, or called it off.
-  const isNotDue = !isPaidNow && saidCents > 0;
+  const notDueCents = !isPaidNow && before ? saidCents - saidForThemCents(cloud, before) : 0;
+  const isNotDue = notDueCents > 0;
   const cardCents = before && !isPaidNow && !isTakenHome(cloud, id) ? byCardNotDue(cloud, before, sent) : 0;
   const isOnAccountSince = isPaidNow && !isPaidSince && saidCents > 0 && IN_CASH.includes(after.payment_method);
   if (isPaidSince || isPaidAhead || isNotDue || isOnAccountSince || cardCents > 0) {
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
     const paidAt = toIso(Math.max(paidMs, Date.parse(after.created_at)));
     const notDue = { at: paidAt, cents: saidCents, byCustomer: true } as const;
-    const apart = isOnSlipAlready(cloud, after) ? undefined : true;
+    const apart = isOnSlipAlready(cloud, after, cardCents) ? undefined : true;
     if (cardCents > 0) notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
     else if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, saidCents, paidAt);
-    else if (isNotDue) notePaidTwice(cloud, id, { ...notDue, visit_id: paidOnVisit(cloud, after, paidAt) });
+    else if (isNotDue)
+      notePaidTwice(cloud, id, { ...notDue, cents: notDueCents, visit_id: paidOnVisit(cloud, after, paidAt) });
     else notePaidAtDoor(cloud, id, paidAt, { saidCents });
   }
   // What had paid a sale stays with it, also where its void comes first.
