@@ -253,17 +253,15 @@ describe('not due any more', () => {
     expect([inDrawers() - before, await owed()]).toEqual([0, 0]);
   });
 
-  const byCard = (till: TestTill, ...saidBefore: number[]) =>
-    till.push(
-      ...[...saidBefore, 16_000].map((card_paid_cents) => change('order', { metadata: { card_paid_cents } })),
-      operation(
-        'transactions',
-        {
-          transaction: { id: 'order', payment_status: 'completed', metadata: { card_paid_cents: 16_000 } },
-        },
-        'update',
-      ),
-    );
+  const cardRows = (...saidBefore: number[]) => [
+    ...[...saidBefore, 16_000].map((card_paid_cents) => change('order', { metadata: { card_paid_cents } })),
+    operation(
+      'transactions',
+      { transaction: { id: 'order', payment_status: 'completed', metadata: { card_paid_cents: 16_000 } } },
+      'update',
+    ),
+  ];
+  const byCard = (till: TestTill, ...saidBefore: number[]) => till.push(...cardRows(...saidBefore));
   test.each<[string, (() => unknown)[], cash: number, slip: number]>([
     ['paid in cash at another till', [() => manager.push(paid(16_000)), () => byCard(cashier)], 16_000, 16_000],
     ['paid by card at another till', [() => byCard(manager), () => byCard(cashier)], 0, 32_000],
@@ -295,13 +293,20 @@ describe('not due any more', () => {
   test.each([
     ['in cash has it once', () => cashier.push(paid(16_000)), 0],
     ['by card has that on the slip', () => byCard(cashier), 16_000],
+    [
+      'by card has that on the slip, also where the colleague sends it,',
+      (colleague: TestTill, proof: unknown) =>
+        colleague.push(...cardRows().map((row) => ({ ...row, outbox_author_token: proof }))),
+      16_000,
+    ],
   ])('who is paid %s, though a colleague had said in their name that it was cash', async (_, pay, slip) => {
     const before = inDrawers();
     await cashier.push(sale('order', 5, AT_DOOR));
+    const { outbox_author_token } = await cashier.succeed('POST', '/sync/schema-handshake', {});
     const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
     await colleague.push({ ...paid(16_000), queued_by_user_id: cashier.userId });
     await pass(1);
-    await pay();
+    await pay(colleague, outbox_author_token);
     expect([inDrawers() - before, onSlip()]).toEqual([16_000, slip]);
   });
 

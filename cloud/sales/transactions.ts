@@ -331,8 +331,8 @@ export const expectedCash = (cloud: Cloud, known: Transaction, sent: JsonRecord)
 
 const byCashCents = (details: unknown): number => nonNegativeCents(asRecord(details).cash_paid_cents);
 
-/** A device may say of anybody on it that they did something. */
-const saidBy = ({ senderId, workerId }: Cloud): string | null => senderId ?? workerId;
+/** A device may say of anybody on it that they did something. Without their proof that is the word of whoever sends it. */
+const saidBy = ({ userId }: Cloud): string | null => userId;
 
 /** By a row that names nothing else of the order. Others may have called it a card's before. */
 const isPaidByCard = ({ payment_status, total_cents, metadata }: JsonRecord): boolean =>
