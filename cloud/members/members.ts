@@ -73,6 +73,10 @@ export const senderSql = (kind: Sent, rowId: string, by: string): string =>
   `coalesce((SELECT iif(sender.id <> ${by}, ', says ' || ${personNameSql('sender')}, '')
      FROM users sender WHERE sender.id = ${sentBySql(kind, rowId)}), '')`;
 
+/** Whose work a record is, and who says so. Null for nobody's. */
+export const namedBySql = (kind: Sent, rowId: string, by: string): string =>
+  `(SELECT ${personNameSql('person')} FROM users person WHERE person.id = ${by}) || ${senderSql(kind, rowId, by)}`;
+
 /** Call where a record goes on under another id: it is still its sender's. */
 export const keepSenders = ({ db }: Cloud, kind: Sent, before: string, after: string): void =>
   db.run(`UPDATE saved_answers SET row_id = ? WHERE row_id = ? AND ${isOfKindSql(kind)}`, after, before);

@@ -1,10 +1,9 @@
 // What somebody says only after a count to have lain there by then, whoever has counted could not miss. So it is lost by whoever says so.
 
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
-import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { heardAtSql, senderSql, sentBySql } from '../members/members.ts';
+import { heardAtSql, namedBySql, sentBySql } from '../members/members.ts';
 import { TOLERANCE } from '../sales/lines.ts';
 import { floorId } from '../stock/locations.ts';
 import { isLegacyOutlet } from '../stock/movements.ts';
@@ -68,8 +67,7 @@ const lateEntriesSql = (isLegacy: boolean) => `WITH line AS MATERIALIZED (${LINE
       SELECT count_id, product_id, store_id, location_id, reference_id, min(created_at) AS at, min(turn) AS first_turn,
         row_number() OVER (PARTITION BY product_id, store_id, location_id ORDER BY abs(total(quantity_change)) DESC) AS size_rank
       FROM line GROUP BY count_id) count WHERE size_rank <= ${MOST_COUNTS})
-  SELECT count_id, coalesce((SELECT ${personNameSql('person')} FROM users person WHERE person.id = entry.adjusted_by), 'Team member')
-      || ${senderSql('inventory', 'entry.id', 'entry.adjusted_by')} AS staff_name, entry.adjusted_by AS by,
+  SELECT count_id, coalesce(${namedBySql('inventory', 'entry.id', 'entry.adjusted_by')}, 'Team member') AS staff_name, entry.adjusted_by AS by,
     ${sentBySql('inventory', 'entry.id')} AS sent_by, max(entry.reference_type IS NOT 'count') AS is_put,
     min(entry.created_at) AS since, min(is_after) AS is_after, total(quantity) AS quantity
   FROM (${AFTER_IT} UNION ALL ${aheadOfIt(isLegacy)}) late JOIN inventory_adjustments entry ON entry.id = cause_id

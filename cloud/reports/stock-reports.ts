@@ -5,9 +5,8 @@ import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts
 import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
-import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
-import { senderSql } from '../members/members.ts';
+import { namedBySql } from '../members/members.ts';
 import { lateEntriesOf } from './late-entries.ts';
 import { ARRIVED_BY, isFor, leftForIsolationSql, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
@@ -171,7 +170,7 @@ const movementsOf = (
       `SELECT min(m.id) AS movement_id, min(${time}) AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
          coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location,
-         (SELECT ${personNameSql('u')} FROM users u WHERE u.id = m.adjusted_by) || ${senderSql('inventory', 'm.id', 'm.adjusted_by')} AS staff_name,
+         ${namedBySql('inventory', 'm.id', 'm.adjusted_by')} AS staff_name,
          m.reason, sum(${change}) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(${change}) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM ${missing ? MISSED : 'inventory_adjustments m'} LEFT JOIN products p ON p.id = m.product_id

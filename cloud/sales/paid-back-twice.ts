@@ -151,7 +151,9 @@ export function letRefundReplaceCancellation(cloud: Cloud, sale: Sale, shortPick
   const by = readAboutOf(cloud, sale.store_id, cloud.userId, cloud.workerId);
   const name = displayName(cloud, by);
   tellOfLost(cloud, {
-    ...{ saleId: id, cents, by },
+    saleId: id,
+    cents,
+    by,
     words: {
       subject: `Paid back for called off orders by ${name}`,
       body: `These orders had been called off, and what they had brought was store credit. ${name} says that nothing of them was found, and has handed it back in cash instead. Please ask their customers whether they got it.`,

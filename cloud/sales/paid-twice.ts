@@ -72,12 +72,14 @@ function tellOfWrittenOff(cloud: Cloud, before: Row<'transactions'>, after: Row<
   }
 }
 
-export function closePaidTwice(cloud: Cloud, before: Row<'transactions'>, closing: unknown): void {
-  const known = asRecord(before.metadata);
-  if (!known.paidTwice) return;
+function saveClosed(cloud: Cloud, { id, metadata }: Row<'transactions'>, closing: unknown): Row<'transactions'> {
+  const known = asRecord(metadata);
   const paidTwice = withPaidTwiceClosed(known.paidTwice, closing);
-  const after = save(cloud, 'transactions', { id: before.id, metadata: { ...known, paidTwice } }, { touch: true });
-  tellOfWrittenOff(cloud, before, after);
+  return save(cloud, 'transactions', { id, metadata: { ...known, paidTwice } }, { touch: true });
+}
+
+export function closePaidTwice(cloud: Cloud, before: Row<'transactions'>, closing: unknown): void {
+  if (asRecord(before.metadata).paidTwice) tellOfWrittenOff(cloud, before, saveClosed(cloud, before, closing));
 }
 
 /**
@@ -91,9 +93,7 @@ export function endCasesOfPacked(cloud: Cloud, saleId: string, knownCents = Infi
       ({ packed, onAccount, closed, cents }) => packed && !closed && (onAccount || cents <= knownCents),
     );
     if (!row || ended.length === 0) continue;
-    const closing = Object.fromEntries(ended.map(({ at }) => [at, { closedAt: cloud.nowIso(), end: 'written_off' }]));
-    const known = asRecord(row.metadata);
-    const paidTwice = withPaidTwiceClosed(known.paidTwice, closing);
-    save(cloud, 'transactions', { id, metadata: { ...known, paidTwice } }, { touch: true });
+    const closing = { closedAt: cloud.nowIso(), end: 'written_off' };
+    saveClosed(cloud, row, Object.fromEntries(ended.map(({ at }) => [at, closing])));
   }
 }

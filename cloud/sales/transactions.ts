@@ -394,9 +394,14 @@ export function notePaidAtDoor(
   // By that of the charge which has paid a part, people find it.
   const ref = transaction.payment_ref ?? payment_ref;
   const source = withOwnCard(cloud, id, sale.source);
-  const paidHere = { paid_by: cloud.workerId, paid_said_by: saidBy(cloud) };
-  const heard = { paid_key: cloud.deviceKey, paid_ms: cloud.now() };
-  save(cloud, 'sale_tenders', { id, card_by: null, ...paidHere, ...heard });
+  save(cloud, 'sale_tenders', {
+    id,
+    card_by: null,
+    paid_by: cloud.workerId,
+    paid_said_by: saidBy(cloud),
+    paid_key: cloud.deviceKey,
+    paid_ms: cloud.now(),
+  });
   const paid = { id, payment_method: 'cash', payment_ref: ref, visit_id, metadata };
   save(cloud, 'transactions', paid, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash', source });
@@ -504,8 +509,8 @@ export function letPaidUnheardWait(cloud: Cloud, id: string): void {
   const { paidAt: at, paidBefore } = details;
   if (!order || !tender || !at || nonNegativeCents(asRecord(paidBefore).cents) > 0) return;
   // Who asks by a call is answered with all that is known here.
-  const isUpload = cloud.madeMsOf !== null;
-  if (!isUpload || tender.paid_key === cloud.deviceKey || tender.paid_ms <= heardSinceMs(cloud, order.store_id)) return;
+  if (!cloud.isUpload || tender.paid_key === cloud.deviceKey || tender.paid_ms <= heardSinceMs(cloud, order.store_id))
+    return;
   const [cash, card] = [cashAtTill(order), byCardCents(details)];
   if (cash > 0 === card > 0) return;
   const paid = { at, byCustomer: true, by: tender.paid_by } as const;
@@ -541,9 +546,10 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
     const paidAt = toIso(Math.max(paidMs, Date.parse(after.created_at)));
     const notDue = { at: paidAt, cents: saidCents, byCustomer: true } as const;
-    const apart = isOnSlipAlready(cloud, after, cardCents) ? undefined : true;
-    if (cardCents > 0) notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
-    else if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, saidCents, paidAt);
+    if (cardCents > 0) {
+      const apart = isOnSlipAlready(cloud, after, cardCents) ? undefined : true;
+      notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
+    } else if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, saidCents, paidAt);
     else if (isNotDue)
       notePaidTwice(cloud, id, { ...notDue, cents: notDueCents, visit_id: paidOnVisit(cloud, after, paidAt) });
     else notePaidAtDoor(cloud, id, paidAt, { saidCents });

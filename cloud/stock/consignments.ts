@@ -121,10 +121,9 @@ const LATEST_PAPER_MS = 7 * DAY_MS;
 
 /** A paper of a day that was over as it was made is for goods that came on that day: whoever has counted since has seen them. */
 function cameAt(cloud: Cloud, { timezone }: Row<'stores'>, { expected_delivery_date: day, created_at }: Consignment) {
-  const [made, earliest] = [Date.parse(created_at), cloud.now() - LATEST_PAPER_MS].map((ms) =>
-    String(businessDateInTimezone(ms, timezone)),
-  ) as [string, string];
-  if (!isCalendarDay(day) || day >= made || day < earliest) return undefined;
+  const dayOf = (ms: number) => businessDateInTimezone(ms, timezone);
+  if (!isCalendarDay(day) || day >= dayOf(Date.parse(created_at)) || day < dayOf(cloud.now() - LATEST_PAPER_MS))
+    return undefined;
   return toIso(Date.parse(storeLocalDayBounds(day, timezone).endExclusiveIso) - 1);
 }
 

@@ -1,6 +1,7 @@
-import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { TableName } from '../../core/tables.ts';
+import { linesIn } from './new-sale.ts';
 import { answerId, type Operation, recordIdIn, sentRowOf } from './operation.ts';
 
 /** Where the id of a sale may stand, or be named. */
@@ -29,7 +30,7 @@ export function lookAhead({ db }: Cloud, storeId: string, operations: readonly O
   const { transactions: sold = [], inventory: moved = [] } = Object.groupBy(operations, ({ entityType }) => entityType);
   const saleIds = sold.map(recordIdIn).filter((id) => id !== null);
   const movedIds = moved.map(recordIdIn).filter((id) => id !== null);
-  const lines = sold.flatMap((operation) => asRecords(operation.payload.items ?? sentRowOf(operation).items));
+  const lines = sold.flatMap((operation) => linesIn(operation, sentRowOf(operation)));
   const lineIds = textsIn(lines, 'id');
   const goods = [...new Set(textsIn(lines, 'product_id'))];
   db.lookAhead('saved_answers', 'id', operations.map(answerId));

@@ -22,7 +22,7 @@ import { isReturn, isVoided } from '../../sales/returns.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
 import { isForLater, saveTransaction } from '../../sales/transactions.ts';
 import { workerOf } from './authors.ts';
-import { type AuthoredOperation, notAllowed } from './operation.ts';
+import { type AuthoredOperation, notAllowed, type Operation } from './operation.ts';
 import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
 
 /** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */
@@ -133,7 +133,7 @@ function asItFits(authored: AuthoredOperation, sent: JsonRecord, lines: JsonReco
 }
 
 /** They stand beside the sale, or in it. */
-export const linesIn = ({ payload }: AuthoredOperation, sent: JsonRecord): JsonRecord[] =>
+export const linesIn = ({ payload }: Pick<Operation, 'payload'>, sent: JsonRecord): JsonRecord[] =>
   asRecords(payload.items ?? sent.items);
 
 export function addSale(authored: AuthoredOperation, id: string, said: JsonRecord): void {
@@ -166,10 +166,9 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
   });
   for (const charge of charges) save(cloud, 'charges', { id: charge.id, used: true });
   // Above the version of the till's own copy, which it then replaces. Of an undone return that has paid out nothing no row is kept.
-  const isKept = cloud.db.get('transactions', id) !== undefined;
-  if (isKept && (isInCash || isAtDoor || fitting !== said))
-    save(cloud, 'transactions', { id }, { above: 1, touch: true });
-  const stored = cloud.db.get('transactions', id);
+  const isOther = isInCash || isAtDoor || fitting !== said;
+  const kept = cloud.db.get('transactions', id);
+  const stored = kept && isOther ? save(cloud, 'transactions', { id }, { above: 1, touch: true }) : kept;
   if (stored) {
     const ringer = rungUpBy({ ...stored, metadata: recordIn(stored, 'metadata') });
     tellNamed(authored, stored.visit_id, stored.cashier_id, ringer);
