@@ -38,7 +38,23 @@ export async function letGoOfDatabase(page: Page): Promise<void> {
     page.evaluate(async () => (await navigator.locks.query()).held?.some(({ name }) => name === 'vuno_pos.db'));
   while (await isHeld()) await setTimeout(50);
   await page.goto(new URL(EMPTY_PAGE, page.url()).href);
+  while (await hasHeldFile(page)) await setTimeout(50);
 }
+
+/** The worker outlives its page for a moment, and until it is gone its files can be neither changed nor saved. */
+const hasHeldFile = (page: Page) =>
+  page.evaluate(async () => {
+    const pool = await (await navigator.storage.getDirectory()).getDirectoryHandle('vuno-pos');
+    for await (const entry of (await pool.getDirectoryHandle('.opaque')).values()) {
+      try {
+        await (await (entry as FileSystemFileHandle).createWritable()).abort();
+      } catch (error) {
+        if ((error as Error).name === 'NoModificationAllowedError') return true;
+        throw error;
+      }
+    }
+    return false;
+  });
 
 /** Gives back the room that the log keeps, which would be copied for every test. */
 const shortenLog = (page: Page) =>
@@ -60,15 +76,7 @@ export async function saveDevice(page: Page, file: string): Promise<void> {
   await letGoOfDatabase(page);
   await shortenLog(page);
   await page.close();
-  // The worker outlives its page for a moment, and until it is gone the file can't be read.
-  for (let triesLeft = 20; ; triesLeft--) {
-    try {
-      return writeFileSync(file, JSON.stringify(await context.storageState({ opfs: true })));
-    } catch (error) {
-      if (triesLeft === 0 || !String(error).includes('Unable to serialize OPFS')) throw error;
-      await setTimeout(500);
-    }
-  }
+  writeFileSync(file, JSON.stringify(await context.storageState({ opfs: true })));
 }
 
 /** In the page: it reads the file by itself, since megabytes take seconds through the debug line. */
