@@ -45,7 +45,7 @@ const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
   customers: [sharedIndex('idx_cloud_customers_gone', 'id', 'deleted_at IS NOT NULL')],
   fiscal_events: [index('idx_cloud_fiscal_status', 'status')],
   inventory_adjustments: [
-    index('idx_cloud_movements_reference', 'reference_id'),
+    index('idx_cloud_movements_of_cause', 'reference_id, product_id'),
     sharedIndex('idx_cloud_counts', 'product_id, created_at', "reference_type = 'count'"),
   ],
   product_price_tiers: [index('idx_cloud_tiers_product', 'product_id')],
@@ -63,6 +63,7 @@ const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
 
 /** No statement of the cloud would use them, and each takes time at every sale. */
 const UNUSED_INDEXES = [
+  'idx_cloud_movements_reference',
   'idx_transactions_visit',
   'idx_transaction_items_product',
   'idx_sale_items_product',

@@ -128,11 +128,15 @@ function countsSince(cloud: Cloud, location: Location, productId: string, since:
 /** What is typed anew soon after is one change with its count, while nobody else has counted. */
 const TYPED_ANEW_WITHIN_MS = HOUR_MS;
 
+/** With its corrections. Each is looked at again as the next one comes. */
+const MOST_LINES = 500;
+
 /** The same count was taken before: whoever names it again later would even out what it had found. */
 function isOtherCount(cloud: Cloud, location: Location, movement: MovementCause, countId: string | null): boolean {
   const { product_id } = movement;
   const same = cloud.db.where('inventory_adjustments', { reference_type: 'count', reference_id: countId, product_id });
   if (same.length === 0) return false;
+  if (same.length > MOST_LINES) return true;
   const last = newestCount(cloud, location.id, product_id);
   if (last?.reference_id !== countId || last.adjusted_by !== (movement.adjusted_by ?? null)) return true;
   const madeMs = parseTimeMs(movement.created_at) ?? cloud.now();
