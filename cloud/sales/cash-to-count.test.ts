@@ -516,3 +516,14 @@ test('whoever takes a delivery fee has it, also where it is raised, lowered or d
   expect(held()).toHaveLength(4);
   expect(inDrawer('order')).toBe(0);
 });
+
+test.each([{ shipping_cents: null }, { delivery_payment_status: null }])(
+  'what a row does not say of a delivery fee takes none of it back: %o',
+  async (unsaid) => {
+    const collected = { delivery_settlement: 'store_collect', delivery_payment_status: 'collected' };
+    await manager.push(sale('order', 5, AT_DOOR), change('order', { ...collected, shipping_cents: 1500 }));
+    await rep.push(change('order', unsaid));
+    const fees = "SELECT cents FROM money_movements WHERE place = 'fees'";
+    expect(cloud.cloud.db.column(fees)).toEqual([1500]);
+  },
+);

@@ -78,7 +78,11 @@ const ORDER = {
   deliveryChargeUpdatedAt: time,
   deliverySettlementUpdatedAt: time,
   feesTaken: note(writtenHere, 'what came in for its delivery, each time with `cents`, `at` and `by`'),
-  fee_paid_cents: note(cents, 'what was paid for its delivery in all, by what its till knew that it costs'),
+  fee_taken_cents: note(
+    shareCents,
+    'what was paid for its delivery with this change of its fee; below 0, it went back',
+  ),
+  fee_paid_cents: note(cents, 'what was paid for its delivery in all, as far as its till knew'),
   assignedTo: text,
   assignedAt: time,
   card_paid_cents: note(cents, "what the shop's card terminal has paid of it since"),

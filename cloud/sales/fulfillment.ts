@@ -1,5 +1,5 @@
 import { toIso } from '#lib/time.ts';
-import { feesTakenSince } from '#lib/trade/money/delivery-fees.ts';
+import { feeChange } from '#lib/trade/money/delivery-fees.ts';
 import {
   DELIVERED,
   knownStage,
@@ -111,21 +111,30 @@ function saveOrder(
   return save(cloud, 'orders', changes, { above: firstNumber(sent.version) });
 }
 
-/**
- * What its device was paid for the delivery in all, where that had not heard of the fee as it stands. Earlier tills don't say.
- * What was collected doesn't cover a fee that was raised, whichever came first.
- */
-function withFeeLeft(sale: Sale, sent: JsonRecord): { sent: JsonRecord; paidCents: number | null } {
-  const { shipping_cents: known, delivery_payment_status: stands } = sale;
-  const cents = firstNumber(sent.shipping_cents, known) ?? 0;
-  const isNews = sent.delivery_payment_status === 'collected' && stands !== 'collected';
-  const said = isNews ? firstNumber(asRecord(sent.metadata).fee_paid_cents) : null;
-  const wasCollected = stands === 'collected' && sent.delivery_payment_status === undefined;
-  const isRaised = cents > (said ?? (wasCollected ? (known ?? 0) : cents));
-  return {
-    sent: isRaised ? { ...sent, delivery_payment_status: 'unpaid' } : sent,
-    paidCents: said === cents ? null : said,
-  };
+/** What a row leaves out, or says nothing of, stays as it is. */
+const feeWith = (sale: Sale, sent: JsonRecord) => ({
+  shipping_cents: firstNumber(sent.shipping_cents, sale.shipping_cents),
+  delivery_payment_status: firstText(sent.delivery_payment_status, sale.delivery_payment_status),
+});
+
+/** No more comes in or goes back than whoever changes the fee says. Earlier tills say only whether it was collected. */
+export function feeAfter(cloud: Cloud, sale: Sale, sent: JsonRecord, by = cloud.workerId) {
+  const { fee_taken_cents, fee_paid_cents } = asRecord(sent.metadata);
+  const cents = firstNumber(fee_taken_cents);
+  const said =
+    cents === null
+      ? { most: sent.delivery_payment_status === 'collected' ? Infinity : 0 }
+      : { least: Math.min(0, cents), most: Math.max(0, cents), inAllCents: firstNumber(fee_paid_cents) };
+  const at = toIso(cloud.madeMsOf?.('delivery_payment_status') ?? cloud.now());
+  const details = cloud.db.get('transactions', sale.id)?.metadata;
+  return feeChange(details, sale, feeWith(sale, sent), { at, by }, said);
+}
+
+/** What was collected doesn't cover a fee that was raised, whichever came first. */
+function withFeeLeft(sale: Sale, sent: JsonRecord, inAllCents: number | undefined): JsonRecord {
+  const { shipping_cents, delivery_payment_status: status } = feeWith(sale, sent);
+  const isLeft = status === 'collected' && inAllCents !== undefined && inAllCents < Number(shipping_cents);
+  return isLeft ? { ...sent, delivery_payment_status: 'unpaid' } : sent;
 }
 
 /**
@@ -134,7 +143,8 @@ function withFeeLeft(sale: Sale, sent: JsonRecord): { sent: JsonRecord; paidCent
  */
 export function updateFulfillment(cloud: Cloud, sale: Sale, said: JsonRecord, at = cloud.nowIso()): boolean {
   const { id } = sale;
-  const { sent, paidCents } = withFeeLeft(sale, said);
+  const fee = feeAfter(cloud, sale, said);
+  const sent = withFeeLeft(sale, said, fee?.inAllCents);
   const { stage, isOlder } = stageWith(cloud, sale, sent);
   const transaction = cloud.db.get('transactions', id);
   const order = cloud.db.get('orders', id);
@@ -170,13 +180,10 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, said: JsonRecord, at
     },
     { above: firstNumber(sent.version) },
   );
-  const feeAt = toIso(cloud.madeMsOf?.('delivery_payment_status') ?? cloud.now());
-  const now = { at: feeAt, by: cloud.workerId };
-  const taken = feesTakenSince(transaction?.metadata, sale, savedSale, now, paidCents);
   const savedTransaction = save(cloud, 'transactions', {
     id,
     cashier_id: savedSale.cashier_id,
-    metadata: { ...metadata, ...taken },
+    metadata: { ...metadata, ...pick(fee ?? {}, ['feesTaken']) },
   });
   const savedOrder = order && saveOrder(cloud, order, sent, { stage, isOlder, details, metadata, delivered });
   if (details.shortPick) decideShortPick(cloud, sale, details.shortPick, at);

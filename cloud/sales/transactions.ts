@@ -126,7 +126,7 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
   const merged: JsonRecord = { ...before, ...after };
   if (before.source || after.source) merged.source = { ...asRecord(before.source), ...asRecord(after.source) };
   // Each tells of one payment, and no till that sends the order back tells of another.
-  for (const name of ['cash_paid_cents', 'fee_paid_cents']) delete merged[name];
+  for (const name of ['cash_paid_cents', 'fee_paid_cents', 'fee_taken_cents']) delete merged[name];
   const isConfirmedAnew = String(after.deliveryDateUpdatedAt ?? '') > String(before.deliveryDateUpdatedAt ?? '');
   if (!isFlagOn(before.deliveryDateLocked) || isConfirmedAnew) return merged;
   const dates = ['confirmedDeliveryAt', 'confirmed_delivery_at', 'expectedDeliveryAt', 'expected_delivery_at'];

@@ -1,5 +1,4 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { feesTakenSince } from '#lib/trade/money/delivery-fees.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { IN_CASH, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
@@ -27,7 +26,7 @@ import { tellOfChangedOrder } from '../../messages/taken-orders.ts';
 import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
-import { followStage, updateFulfillment } from '../../sales/fulfillment.ts';
+import { feeAfter, followStage, updateFulfillment } from '../../sales/fulfillment.ts';
 import { ROUNDING_CENTS } from '../../sales/lines.ts';
 import { tellOfLost } from '../../sales/lost-money.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
@@ -411,9 +410,7 @@ const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_paym
 function givesOthersFeeBack({ cloud, actor, worker, payload }: AuthoredOperation, id: string): boolean {
   const sale = cloud.db.get('sales', id);
   if (!sale || sale.cashier_id === actor.userId) return false;
-  const after = { ...sale, ...pick(payload, ['shipping_cents', 'delivery_payment_status']) };
-  const now = { at: null, by: worker.userId };
-  const { feesTaken = [] } = feesTakenSince(cloud.db.get('transactions', id)?.metadata, sale, after, now);
+  const { feesTaken } = feeAfter(cloud, sale, payload, worker.userId) ?? { feesTaken: [] };
   return sumBy(feesTaken, ({ by, cents }) => (by === worker.userId ? cents : 0)) < 0;
 }
 
@@ -425,10 +422,11 @@ const rightToOrder =
     const metadata = asRecord(authored.payload.metadata);
     const changes = (fields: string[]) =>
       fields.some((field) => authored.payload[field] != null && authored.payload[field] !== stored[field]);
-    if (changes(DELIVERY_FIELDS) && givesOthersFeeBack(authored, rowIdOf(authored)))
+    const changesFee = changes(DELIVERY_FIELDS) || Boolean(metadata.fee_taken_cents);
+    if (changesFee && givesOthersFeeBack(authored, rowIdOf(authored)))
       return ["give back the delivery fee of a colleague's order", 'orders:read_all'];
     if (changes(STAGE_FIELDS) || metadata.shortPick) return FULFIL;
-    if (changes(DELIVERY_FIELDS) || metadata.deliveryDateLocked) return EDIT_ORDER;
+    if (changesFee || metadata.deliveryDateLocked) return EDIT_ORDER;
     return ['change orders', ...SALE_RIGHTS];
   };
 

@@ -34,7 +34,8 @@ const WHOLE_ROWS = ['products', 'customers'];
 function settlesMoney(entityType: string, payload: unknown): boolean {
   const { delivery_payment_status, metadata } = asRecord(payload);
   if (entityType === 'transactions' || delivery_payment_status === 'collected') return true;
-  return entityType === 'sales' && Boolean(asRecord(metadata).shortPick);
+  const { fee_taken_cents, shortPick } = asRecord(metadata);
+  return Boolean(fee_taken_cents) || (entityType === 'sales' && Boolean(shortPick));
 }
 
 /** Whether the record's unsent steps go up as one. */

@@ -2,7 +2,7 @@
 // is noted by itself: whoever took it has that money until it is counted, or paid to a courier.
 
 import { nonNegativeCents, wholeCents } from '../../money.ts';
-import { asRecord, asRecords, firstText, sumBy } from '../../values.ts';
+import { asRecord, asRecords, clamp, firstText, sumBy } from '../../values.ts';
 
 interface Fee {
   shipping_cents: number | null;
@@ -26,28 +26,38 @@ export const feesTaken = (details: unknown): FeeTaken[] =>
 
 /** What came in of a fee that has been raised since stays. One that the shop does not collect after all went back. */
 function collectedCents({ shipping_cents, delivery_payment_status: status }: Fee, knownCents: number): number {
-  if (status === 'unpaid') return knownCents;
-  return status === 'collected' ? nonNegativeCents(shipping_cents) : 0;
+  const cents = nonNegativeCents(shipping_cents);
+  if (status === 'unpaid') return Math.min(knownCents, cents);
+  return status === 'collected' ? cents : 0;
 }
 
-/**
- * What an order's details have to say besides, once its fee has changed. `paidCents`: what a device that had not heard of the
- * fee as it now stands was paid for the delivery in all.
- */
-export function feesTakenSince(
+/** What a device says of it that may not have heard of the fee as it stands. */
+export interface SaidFee {
+  /** What has changed hands there lies between these. */
+  least?: number;
+  most?: number;
+  /** What was paid for the delivery in all, as far as the device knew. */
+  inAllCents?: number | null;
+}
+
+/** What came in with a change of the fee, and in all. Below zero, it went back. Null where nothing has changed. */
+export function feeChange(
   details: unknown,
   before: Fee,
   after: Fee,
   now: Omit<FeeTaken, 'cents'>,
-  paidCents: number | null = null,
-): { feesTaken?: FeeTaken[] } {
-  const isSame =
-    before.shipping_cents === after.shipping_cents && before.delivery_payment_status === after.delivery_payment_status;
-  if (isSame && paidCents === null) return {};
+  { least = -Infinity, most = Infinity, inAllCents = null }: SaidFee = {},
+): { cents: number; inAllCents: number; feesTaken: FeeTaken[] } | null {
   const noted = feesTaken(details);
   const known = noted.length > 0 ? noted : [{ cents: collectedCents(before, 0), at: null, by: null }];
   const knownCents = sumBy(known, ({ cents }) => cents);
-  const cents =
-    paidCents === null ? collectedCents(after, knownCents) - knownCents : Math.max(0, paidCents - knownCents);
-  return { feesTaken: [...known, { ...now, cents }].filter((fee) => fee.cents !== 0) };
+  const cents = clamp((inAllCents ?? collectedCents(after, knownCents)) - knownCents, least, most);
+  const isSame =
+    before.shipping_cents === after.shipping_cents && before.delivery_payment_status === after.delivery_payment_status;
+  if (isSame && (inAllCents === null || cents === 0)) return null;
+  return {
+    cents,
+    inAllCents: knownCents + cents,
+    feesTaken: [...known, { ...now, cents }].filter((fee) => fee.cents !== 0),
+  };
 }

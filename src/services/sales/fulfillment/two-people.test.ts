@@ -96,6 +96,7 @@ test.each([
   ['raised, and then', 2500, 'unpaid', [0, 1]],
   ['lowered, and then', 1000, 'collected', [0, 1]],
   ['raised after it was', 2500, 'unpaid', [1, 0]],
+  ['lowered after it was', 1000, 'collected', [1, 0]],
 ])('who collects ₵15.00 for a delivery has just that: the fee is %s collected', async (_, fee, status, order) => {
   await bookOrder('cod');
   await saveDeliveryFee(saleId, 1500);
@@ -116,6 +117,34 @@ test.each([
   expect(cloud.cloud.db.all(fees)).toEqual([{ cents: 1500 }]);
   expect(await cloud.row('sales', saleId)).toMatchObject({ shipping_cents: fee, delivery_payment_status: status });
 });
+
+test.each([
+  { first: 'lowered', heard: 'first', status: 'unpaid' },
+  { first: 'lowered', heard: 'last', status: 'unpaid' },
+  { first: 'raised', heard: 'first', status: 'collected' },
+  { first: 'raised', heard: 'last', status: 'collected' },
+])(
+  'one hands back ₵5.00 of a delivery fee, another is paid ₵10.00 more: it is $first first, which is heard $heard',
+  async ({ first, heard, status }) => {
+    await bookOrder('cod');
+    await saveDeliveryFee(saleId, 1500);
+    const collect = () => setDeliverySettlement(saleId, 'store_collect', { markCollected: true });
+    await collect();
+    await sync();
+    const deeds = [() => saveDeliveryFee(saleId, 1000), () => saveDeliveryFee(saleId, 2500).then(collect)];
+    if (first === 'raised') deeds.reverse();
+    const devices = [...(await doApart(deeds, () => newDevice('kwabena')))];
+    if (heard === 'last') devices.reverse();
+    for (const takeUp of devices) {
+      await takeUp();
+      setOnline(true);
+      await sync();
+    }
+    const fees = "SELECT sum(cents) AS cents FROM money_movements WHERE place = 'fees'";
+    expect(cloud.cloud.db.all(fees)).toEqual([{ cents: 2000 }]);
+    expect(await cloud.row('sales', saleId)).toMatchObject({ delivery_payment_status: status });
+  },
+);
 
 test.each(['packs', 'pays'])(
   'one pays an order, another packs it short: somebody must pay back what was missing, whoever %s first',

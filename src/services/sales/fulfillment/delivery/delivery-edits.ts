@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
-import { feesTakenSince } from '#lib/trade/money/delivery-fees.ts';
+import { feeChange } from '#lib/trade/money/delivery-fees.ts';
 import { leavesOnDate } from '#lib/trade/orders/fulfillment-stage.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -91,12 +91,8 @@ async function writeFee(
       stored?.delivery_payment_status === fee.deliveryPaymentStatus ? undefined : fee.deliveryPaymentStatus,
   };
   const now = { at, by: useAuthStore.getState().user?.id ?? null };
-  const taken = stored && feesTakenSince(transaction?.metadata, stored, { ...stored, ...columns }, now);
+  const taken = stored && feeChange(transaction?.metadata, stored, { ...stored, ...columns }, now);
   const goods = transaction ? goodsOf(transaction) : undefined;
-  // Others may change the fee unheard: the cloud can't know what came in here.
-  const paid = changed.deliveryPaymentStatus === 'collected' && {
-    fee_paid_cents: columns.shipping_cents ?? stored?.shipping_cents ?? 0,
-  };
   if (transaction) await updateRow('transactions', rows.id, { total_cents: goods, total_amount_cents: goods }, db);
   await writeOrderChange(db, rows, {
     at,
@@ -104,8 +100,12 @@ async function writeFee(
     details: {
       ...inBothStyles({ ...changed, orderTotalCents: goods }),
       [changedAtKey]: at,
-      ...paid,
-      ...taken,
+      // Others may change the fee unheard: the cloud can't know what came in here, or went back.
+      ...(taken && {
+        feesTaken: taken.feesTaken,
+        fee_taken_cents: taken.cents,
+        fee_paid_cents: taken.inAllCents,
+      }),
     },
     sale: { ...columns, ...(sale && { total_cents: goodsOf(sale) }) },
     order: { ...columns, ...(order && { total_cents: goodsOf(order) }) },
