@@ -56,6 +56,7 @@ const message = record('Message', {
       'van_stock',
       'van_oversold',
       'van_uncounted',
+      'aside_uncounted',
       'payout_account',
       'taken_orders',
       'delivered_in_vain',

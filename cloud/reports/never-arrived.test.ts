@@ -172,6 +172,30 @@ test.each<[string, Outing, number]>([
   expect(await lost()).toBe(expected);
 });
 
+test('goods that are in the warehouse whenever a colleague counts the floor are lost, though she has sent some herself', async () => {
+  const { deviceId } = await signInKeeper();
+  const role = { role: 'storekeeper' };
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, role);
+  const floor = floorId(manager.storeId);
+  const send = async (till: TestTill, source_location_id: string, destination_location_id: string, quantity = 50) => {
+    const items = [{ product_id: RICE, quantity }];
+    const { id } = await till.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
+    for (const step of ['ship', 'receive']) await till.succeed('POST', `/transfers/${id}/${step}`);
+  };
+  for (let week = 0; week < 16; week++) {
+    await send(await cloud.signIn('esi', 'adum', deviceId), floor, warehouse);
+    await pass(1);
+    await count(floor, cashier);
+    await pass(84);
+    await send(await cloud.signIn('esi', 'adum', deviceId), warehouse, floor);
+    await pass(1);
+    await count(warehouse, cashier);
+    if (week === 3) await send(cashier, floor, warehouse, 1);
+    await pass(82);
+  }
+  expect(await lost()).toBe(50);
+});
+
 const isolate = (quantity: number, timestamp = ago(0)) => [
   movement(-quantity, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
   movement(quantity, {
@@ -613,18 +637,29 @@ describe('in isolation', () => {
     expect(await lost()).toBe(daysAside < 7 ? 18 : 15);
   });
 
-  test('goods that are isolated before each count of their floor, and released after it, are lost', async () => {
-    for (let month = 0; month < 11; month++) {
-      const keeper = month ? await cloud.signIn('esi') : await signInKeeper();
-      await keeper.push(...isolate(50));
-      await pass(11 * 24);
-      await count(floorId(manager.storeId));
-      await pass(24);
-      await take(await cloud.signIn('esi'), 'release', 50);
-      await pass(18 * 24);
-    }
-    expect(await lost()).toBe(50);
-  });
+  test.each([
+    [''],
+    [', while others come in under the same reason', { reason: 'Isolated from floor (restock)' }],
+    [', while others come in under the name of the release', { location_id: warehouse }],
+  ])(
+    'goods that are isolated before each count of their floor, and released after it, are lost%s',
+    async (_, others?: JsonRecord) => {
+      for (let month = 0; month < 11; month++) {
+        const keeper = month ? await cloud.signIn('esi') : await signInKeeper();
+        if (others?.reason) await keeper.push(movement(50, { adjustment_type: 'restock', ...others }));
+        await keeper.push(...isolate(50));
+        await pass(11 * 24);
+        await count(floorId(manager.storeId));
+        await pass(24);
+        const [till, timestamp] = [await cloud.signIn('esi'), ago(0.01)];
+        const { isolation_adjustment: released } = await take(till, 'release', 50);
+        const cause = { reference_type: 'manual', reference_id: released.id, timestamp };
+        if (others?.location_id) await till.push(movement(50, { adjustment_type: 'restock', ...others, ...cause }));
+        await pass(18 * 24);
+      }
+      expect(await lost()).toBe(50);
+    },
+  );
 
   const countAside = (till: TestTill, counted_quantity: number) =>
     till.push(

@@ -18,13 +18,20 @@ const IS_SENT = "m.reference_type = 'transfer'";
 /** A count corrects itself under the same reason, and what is said to come with a return may have left again. */
 const NOT_BY_HAND = wordGroup('count', ...OF_SALE.words);
 
-export const isFor = (m: string, reason: string) =>
+const isFor = (m: string, reason: string) =>
   `coalesce(${m}.reason, '') GLOB '${reason} (*' AND NOT ${NOT_BY_HAND.sql(`${m}.reference_type`)}`;
 
 const LEFT_FLOOR = 'Floor removal';
 
+const placeTypeSql = (m: string) => `(SELECT location_type FROM inventory_locations WHERE id = ${m}.location_id)`;
+
 /** Over a movement `m`: it takes goods from an outlet's floor into its isolation. */
-export const leftForIsolationSql = (m: string) => isFor(m, LEFT_FLOOR);
+export const leftForIsolationSql = (m: string) =>
+  `(${isFor(m, LEFT_FLOOR)} AND coalesce(${placeTypeSql(m)}, 'floor') = 'floor')`;
+
+/** With it they have come there. */
+export const cameToIsolationSql = (m: string) =>
+  `(${isFor(m, 'Isolated from floor')} AND ${placeTypeSql(m)} = 'isolation')`;
 
 /** The same of a movement's reason. */
 export const leftForIsolation = (reason: unknown): boolean => String(reason).startsWith(`${LEFT_FLOOR} (`);
@@ -67,7 +74,7 @@ const MOVED = `SELECT DISTINCT m.product_id FROM inventory_adjustments m JOIN js
 
 const ROWS = `SELECT m.id, m.product_id, m.store_id, m.quantity_change, m.quantity_after, m.reference_type, m.reference_id, m.adjusted_by, m.created_at,
     iif(m.reference_type = 'count', ${countSentBySql}, NULL) AS sent_by,
-    m.rowid AS heard, untyped.since AS open_since, ${IS_SET_ASIDE} AS is_set_aside, ${isFor('m', 'Isolated from floor')} AS is_isolated,
+    m.rowid AS heard, untyped.since AS open_since, ${IS_SET_ASIDE} AS is_set_aside, ${cameToIsolationSql('m')} AS is_isolated,
     coalesce(m.location_id, (SELECT id FROM inventory_locations WHERE store_id = m.store_id AND location_type = 'floor'), m.id) AS place
   FROM inventory_adjustments m LEFT JOIN untyped_counts untyped ON untyped.movement_id = m.id`;
 
@@ -137,9 +144,7 @@ function legsOf(movements: Movement[]): Leg[] {
     if (!left.is_set_aside || left.quantity_change >= 0) return [];
     const came =
       left.reference_type === 'isolation_release'
-        ? byReference
-            .get(left.id)
-            ?.find((row) => row.store_id === left.store_id && row.quantity_change === -left.quantity_change)
+        ? byReference.get(left.id)?.find(({ reference_type }) => reference_type === left.reference_type)
         : isolated.get(alike(left, -left.quantity_change))?.shift();
     return came ? [legOf(left, -left.quantity_change, came)] : [];
   });
@@ -387,14 +392,11 @@ export function missingOnTheMove(
     const senders = new Set(sent.map(({ sender }) => sender));
     // Who has counted is the word of a device: whoever has sent that must be such a person, too.
     const countersOf = ({ adjusted_by, sent_by }: Movement) => [adjusted_by, sent_by ?? adjusted_by];
-    const isByAnother = (count: Movement) => !countersOf(count).some((id) => senders.has(id));
+    const countedByOthers = (than: Set<string | null>) =>
+      counts.filter((count) => !countersOf(count).some((id) => than.has(id)));
+    const byOthers = countedByOthers(senders);
     // Two friends could count for each other what neither has.
-    const isByLeader = (count: Movement) => countersOf(count).every((id) => leaders.includes(id ?? ''));
-    const [byOthers, byLeaders] = [counts.filter(isByAnother), counts.filter(isByLeader)];
-    const legs = asOneTrip(
-      sent,
-      counts.filter((count) => isByAnother(count) || isByLeader(count)),
-    );
+    const byLeaders = counts.filter((count) => countersOf(count).every((id) => leaders.includes(id ?? '')));
     const levels = new Map(
       [...Map.groupBy(movements, ({ place }) => place)].map(([place, rows]) => {
         const moved = levelsOf(rows);
@@ -402,19 +404,31 @@ export function missingOnTheMove(
         return [place, [{ at: 0, left: before }, ...moved]];
       }),
     );
-    const course = {
-      legs: withoutReturned(legs, lookedAt(legs, counts)),
-      levels,
-      isAskedFor: (place: string) => askedFor.has(place),
-    };
-    const found = [
-      ...[byOthers, byLeaders].map((believed) => elsewhereAtCounts({ ...course, counts: believed }, now)),
-      onRoadFor(legs, lookedAt(legs, byOthers), now),
-    ];
     const inAll = (lost: Missing[]) => sumBy(lost, ({ quantity }) => quantity);
     const beganAt = (lost: Missing[]) => Math.min(...lost.map(({ at }) => at));
-    const [most = []] = found.toSorted((a, b) => inAll(b) - inAll(a) || beganAt(a) - beganAt(b));
-    return most.flatMap((lost) => sharedOut(lost, cameWith(lost, course.legs, counts)));
+    const mostOf = (found: Missing[][]) =>
+      found.toSorted((a, b) => inAll(b) - inAll(a) || beganAt(a) - beganAt(b))[0] ?? [];
+    const missingOf = (moved: Leg[], counted: Movement[], ...others: Movement[][]) => {
+      const believed = new Set([counted, ...others].flat());
+      const carried = asOneTrip(
+        moved,
+        counts.filter((count) => believed.has(count)),
+      );
+      const own = withoutReturned(carried, lookedAt(carried, counts));
+      const course = { legs: own, levels, isAskedFor: (place: string) => askedFor.has(place) };
+      const found = [counted, ...others].map((seen) => elsewhereAtCounts({ ...course, counts: seen }, now));
+      const most = mostOf([...found, onRoadFor(carried, lookedAt(carried, counted), now)]);
+      return most.flatMap((lost) => sharedOut(lost, cameWith(lost, own, counts)));
+    };
+    // Whoever sends some at times has still met none of what another hides.
+    const byEach = [...senders].flatMap((sender) => {
+      const counted = countedByOthers(new Set([sender]));
+      const own = sent.filter((leg) => leg.sender === sender);
+      const sources = new Set(own.map(({ source }) => source));
+      const isToAndFro = own.some(({ place }) => sources.has(place ?? ''));
+      return isToAndFro && counted.length > byOthers.length ? [missingOf(own, counted)] : [];
+    });
+    return mostOf([missingOf(sent, byOthers, byLeaders), ...byEach]);
   });
   const all = [...aside, ...missing].map((lost) => noEarlierThanHeard(cloud, lost));
   return new Map(

@@ -8,7 +8,13 @@ import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, type JsonRecord, sumBy } from '#lib/values.ts';
 import { namedBySql } from '../members/members.ts';
 import { lateEntriesOf } from './late-entries.ts';
-import { ARRIVED_BY, isFor, leftForIsolationSql, missingOnTheMove, neverArrivedSql } from './never-arrived.ts';
+import {
+  ARRIVED_BY,
+  cameToIsolationSql,
+  leftForIsolationSql,
+  missingOnTheMove,
+  neverArrivedSql,
+} from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
 
@@ -185,22 +191,18 @@ const movementsOf = (
     reason: row.reason && stockReasonText(row.reason),
   }));
 
-const placeTypeSql = (m: string) => `(SELECT location_type FROM inventory_locations WHERE id = ${m}.location_id)`;
-
 /**
  * The same person has put the same goods into isolation that day, as often as they had taken them off the floor for it by then. What
  * is only said to have gone there is lost. All of a day are asked at once, as somebody may set aside thousands.
  */
-const isIsolatedSql = (
-  among: string,
-) => `(${leftForIsolationSql('m')} AND coalesce(${placeTypeSql('m')}, 'floor') = 'floor'
+const isIsolatedSql = (among: string) => `(${leftForIsolationSql('m')}
   AND m.id IN (SELECT id FROM (
     SELECT id, has_left, row_number() OVER (PARTITION BY alike, has_left ORDER BY created_at, id) AS turn,
       sum(1 - has_left) OVER (PARTITION BY alike) AS came
     FROM (SELECT id, created_at, has_left,
         json_array(product_id, store_id, adjusted_by, date(created_at), iif(has_left, 0 - quantity_change, quantity_change)) AS alike
       FROM (SELECT *, ${leftForIsolationSql('one')} AS has_left FROM inventory_adjustments one WHERE ${among} AND (${leftForIsolationSql('one')}
-        OR ${isFor('one', 'Isolated from floor')} AND ${placeTypeSql('one')} = 'isolation'))))
+        OR ${cameToIsolationSql('one')}))))
   WHERE has_left AND turn <= came))`;
 
 /**

@@ -885,6 +885,23 @@ describe('in a van for three months', () => {
   });
 });
 
+test.each([
+  ['nobody who runs the outlet', signInKeeper, 1],
+  ['the manager', () => cloud.signIn('kwabena'), 0],
+])(
+  'goods that lie in isolation, of which %s has released some, are read about after three months',
+  async (_, signIn, times) => {
+    const aside = { location_id: isolationId(manager.storeId), reason: 'Isolated from floor (damage)' };
+    await (await signInKeeper()).push(movement(50, { ...aside, adjustment_type: 'correction' }));
+    await pass(60 * 24);
+    const till = await signIn();
+    await till.succeed('POST', `/stores/${till.storeId}/isolation/release`, { product_id: RICE, quantity_base: 1 });
+    await pass(40 * 24);
+    await cashier.push();
+    expect(await readBy(manager, 'aside_uncounted')).toHaveLength(times);
+  },
+);
+
 test('of goods that a van had sold before somebody took them off its record, whoever runs the outlet reads', async () => {
   const { vanId: location_id } = DEMO_BUSINESS;
   const sell = (id: string, quantity: number, created_at = ago(0)) =>

@@ -18,6 +18,7 @@ import { keepSenders } from '../members/members.ts';
 import { gather, renameNews } from '../messages/gathered.ts';
 import { tellOfMadeUpId } from '../messages/made-up.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
+import { remindToCount } from './uncounted.ts';
 import { tellOfVanChange } from './van-changes.ts';
 
 export type Movement = Row<'inventory_adjustments'>;
@@ -524,6 +525,7 @@ export function moveStock(
   const older =
     counted !== undefined && count && count.id !== id ? { ...moved, found: counted, heardAt: null } : undefined;
   if (count && created_at <= count.created_at) holdToCount(cloud, location, count, moved, older);
+  remindToCount(cloud, location, moved);
   if (location.location_type === 'agent_bag') {
     const stock = stockAt(cloud, location, product_id);
     tellOfVanChange(cloud, location, { ...moved, quantity_change: withoutDust(stock - moved.quantity_before) }, stock);

@@ -31,7 +31,7 @@ import { tellOfNotHandedOver, tellOfTakenForOrders } from '../../sales/taken-for
 import { tellOfUnpaidGoods } from '../../sales/unpaid-goods.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
 import { tellOfOtherRecord } from '../../stock/other-record.ts';
-import { tellOfUncountedVans } from '../../stock/van-changes.ts';
+import { tellOfUncounted } from '../../stock/uncounted.ts';
 import { assertKnowsPlace, noteSetBack, placeAt, sendRows } from '../feed.ts';
 import { readPlace } from '../pull.ts';
 import { applyOperation, applyTogether, conflictOf, handlerOf } from './apply.ts';
@@ -119,7 +119,8 @@ function tellWhatIsDue(cloud: Cloud): void {
     withdrawn_goods: tellOfComeTooLate,
     cheap_terms: tellOfCheapTerms,
     cheap_packs: tellOfCheapPacks,
-    van_uncounted: tellOfUncountedVans,
+    van_uncounted: tellOfUncounted('van_uncounted'),
+    aside_uncounted: tellOfUncounted('aside_uncounted'),
     unnamed_places: tellOfUnnamedPlaces,
     kept_out: tellOfKeptOut,
     waits_on_till: tellOfWaiting,

@@ -13,6 +13,7 @@ import { Button } from '#ui/index.ts';
 /** Of the messages that the cloud writes by itself: the page on which people see what they are asked to look into. */
 const PAGES: Partial<Record<string, Path | Path[]>> = {
   agreed_prices: '/returns-discounts',
+  aside_uncounted: '/inventory-isolation',
   cheap_packs: '/products',
   cheap_terms: '/partners',
   deleted_sales: '/day-close',
