@@ -1,6 +1,7 @@
 // An order that was packed short: nobody hands out money that had not come in.
 
 import { describe, expect, test } from 'vitest';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import {
   ago,
@@ -256,4 +257,30 @@ test.each([
   await pass(1);
   await rep.push();
   expect([await owed(), await owed(customer_id)]).toEqual([credit, 0]);
+});
+
+/** Of five bags, 160.00 in all. Two are missing, and go back as the till has reckoned: store credit first. */
+test.each([
+  ['store credit alone', 16_000, 6400, 0],
+  ['store credit and cash', 4800, 4800, 1600],
+  ['more store credit than was missing', 9600, 6400, 0],
+])('what was paid from %s for missing goods goes back once', async (_, spent, credited, cash) => {
+  await cashier.push(ledgerRow('payment', -spent));
+  const before = await owed();
+  await cashier.push(
+    sale('order', 5, { ...AKUA, metadata: { ...LATER.metadata, creditApplied: spent } }),
+    ledgerRow('debit', spent, { transaction_id: 'order', cause: 'credit_spent' }),
+  );
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }];
+  const id = codShortSupplyCreditIdForSale('order');
+  await manager.push(
+    change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }),
+    ledgerRow('adjustment', -credited, { id, transaction_id: 'order' }),
+    ...(cash > 0 ? [shortRefundOf('order', 2, { ...AKUA, total_cents: -cash })] : []),
+  );
+  await pass(1);
+  await manager.push();
+  const refunds = await cloud.rows('transactions', { payment_ref: 'order' });
+  expect(refunds.filter(({ metadata }) => metadata.refundedBy?.finance_review)).toEqual([]);
+  expect([(await owed()) - before, inDrawer('order')]).toEqual([spent - credited, 16_000 - spent - cash]);
 });

@@ -184,7 +184,8 @@ export function letOverpaidWait(cloud: Cloud, saleId: string | undefined): void 
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
   if (!sale || !tender || isCalledOff(sale) || isPackingAwaited(cloud, sale.id)) return;
   if (isOnAccount({ rows: entriesNaming(cloud, sale.id) })) return;
-  const beyond = beyondGoodsCents(cloud, sale);
+  // What they have back as store credit stands on the account alone.
+  const beyond = beyondGoodsCents(cloud, sale) + (creditOf(cloud, sale)?.amount_cents ?? 0);
   if (beyond <= ROUNDING_CENTS) return;
   const forMissing = Math.min(beyond, sale.short_supply_goods_cents);
   letMissingWait(cloud, sale, forMissing);
