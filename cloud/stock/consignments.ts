@@ -44,6 +44,10 @@ export function orderConsignment(cloud: Cloud, actor: Actor, form: JsonRecord): 
   const { store } = actor;
   const supplier_id = firstText(form.supplier_id);
   if (supplier_id) found(cloud.db.find('suppliers', { id: supplier_id, merchant_id: store.merchant_id }), 'Supplier');
+  const destination = requireLocation(cloud, store, form.destination_location_id);
+  // Whoever unloads the goods would never look for them there.
+  if (destination.location_type === 'isolation')
+    throw invalid('destination_location_id', 'Nothing is delivered to the Isolation Depot.');
   const number = cloud.db.number('SELECT count(*) + 1 FROM consignments WHERE store_id = ?', store.id);
   const consignment = create(cloud, 'consignments', {
     store_id: store.id,
@@ -51,7 +55,7 @@ export function orderConsignment(cloud: Cloud, actor: Actor, form: JsonRecord): 
     ordered_by: actor.userId,
     reference_number: firstText(form.reference_number) ?? `CN-${String(number).padStart(4, '0')}`,
     expected_delivery_date: firstText(form.expected_delivery_date),
-    destination_location_id: requireLocation(cloud, store, form.destination_location_id).id,
+    destination_location_id: destination.id,
   });
   addLines(cloud, actor, consignment.id, form.items, 'quantity_ordered');
   tell(cloud, consignment);

@@ -187,6 +187,14 @@ test('goods of a withdrawn product are refused by name, and those on their way a
     expect((await office.call('POST', path, body)).body.error).toMatch(/^Perfumed rice.* is no longer sold/);
 });
 
+test('nobody sends a delivery to the isolation, where whoever unloads it would not look', async () => {
+  const office = await cloud.signIn('kwabena');
+  const [aside] = await cloud.rows('inventory_locations', { store_id: adum.id, code: 'isolation' });
+  const order = { store_id: adum.id, destination_location_id: aside.id, items: [ordered(1)] };
+  const { status, body } = await office.call('POST', '/consignments', order);
+  expect([status, body.error]).toEqual([400, 'Nothing is delivered to the Isolation Depot.']);
+});
+
 test('a recount with a key counts once, and is stored as a correction', async () => {
   const office = await cloud.signIn('kwabena');
   const recount = { product_id: RICE, store_id: adum.id, adjustment_type: 'recount', quantity_change: -4 };
