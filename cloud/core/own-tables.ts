@@ -227,6 +227,7 @@ export const saved_answers = table({
   /** How wrong the clock of its device was said to be: by that it was dated. */
   clock_ahead_ms: integer.orNull,
   clock_measured: flag.default(0), // as it was made, and not only as it was sent
+  made_after: time.orNull, // of what is moved by hand: up to then its author had sent all that they had made there
   answer: json,
 }).with(sharedIndex('idx_answers_row', 'row_id', 'row_id IS NOT NULL'));
 

@@ -63,6 +63,11 @@ export function noteCalled(cloud: Cloud, kind: Sent, row_id: string): void {
 export const heardAtSql = (kind: Sent, rowId: string): string =>
   `(SELECT min(answer ->> 'server_timestamp') FROM saved_answers WHERE row_id = ${rowId} AND ${isOfKindSql(kind)})`;
 
+/** No device can have kept it to itself for longer. What a call says is made as it is heard. */
+export const madeAfterSql = (kind: Sent, rowId: string): string =>
+  `(SELECT min(coalesce(made_after, answer ->> 'server_timestamp')) FROM saved_answers
+    WHERE row_id = ${rowId} AND ${isOfKindSql(kind)})`;
+
 /** Over a row `m` of a count. What the cloud has corrected of it, at the same time, is as much its first sender's word. */
 export const countSentBySql = `coalesce(${sentBySql('inventory', 'm.id')}, (SELECT ${sentBySql('inventory', 'line.id')}
   FROM inventory_adjustments line WHERE line.product_id = m.product_id AND line.store_id = m.store_id AND line.location_id IS m.location_id

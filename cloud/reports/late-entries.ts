@@ -3,7 +3,7 @@
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { heardAtSql, namedBySql, sentBySql } from '../members/members.ts';
+import { heardAtSql, madeAfterSql, namedBySql, sentBySql } from '../members/members.ts';
 import { TOLERANCE } from '../sales/lines.ts';
 import { floorId } from '../stock/locations.ts';
 import { isLegacyOutlet } from '../stock/movements.ts';
@@ -18,7 +18,7 @@ interface Entered extends LateEntry {
   sent_by: string | null;
   /** Whether by hand, and not by counts alone. */
   is_put: 0 | 1;
-  /** Whether all of it was heard only once the count was here. */
+  /** Whether all of it was written down only after the count. */
   is_after: 0 | 1;
   /** From when on it is said to have been there. */
   since: string;
@@ -30,8 +30,9 @@ const LINES = `SELECT one.value AS count_id, line.rowid AS turn, line.* FROM jso
   JOIN inventory_adjustments line ON line.reference_id = m.reference_id AND line.reference_type = 'count'
     AND line.product_id = m.product_id AND line.location_id IS m.location_id AND line.adjusted_by IS m.adjusted_by`;
 
-/** Whatever has corrected the count came after it. */
-const AFTER_IT = `SELECT count_id, count.reference_id, movement_id AS cause_id, 0 - line.quantity_change AS quantity, TRUE AS is_after
+/** Whatever has corrected the count was heard after it, and may have waited on a device since before. */
+const AFTER_IT = `SELECT count_id, count.reference_id, movement_id AS cause_id, 0 - line.quantity_change AS quantity,
+    (${madeAfterSql('inventory', 'movement_id')} < at) IS NOT TRUE AS is_after
   FROM line JOIN count_corrections caused ON caused.id = line.id JOIN count USING (count_id)`;
 
 /** The floor of an outlet that keeps no balances may be named or not. */

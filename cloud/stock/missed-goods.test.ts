@@ -640,7 +640,7 @@ test.each([
   ['has found them there', 50, 0, []],
   ['has missed half of them', 25, 0, ['Kwabena Owusu or Esi Quaye: 25']],
   ['has missed them, as they were thrown away by then', 0, 50, ['Esi Quaye: 50']],
-  ['has missed them', 0, 0, ['Esi Quaye: 50']],
+  ['has missed them', 0, 0, ['Kwabena Owusu or Esi Quaye: 50']],
 ])(
   'goods that somebody says late to have isolated before a count, which %s',
   async (_, counted_quantity, thrown, lost) => {
@@ -658,6 +658,24 @@ test.each([
       movement(50, { ...there, reason: 'Isolated from floor (damage)', timestamp }),
     );
     if (thrown > 0) await keeper.push(movement(-thrown, { ...there, adjustment_type: 'damage', timestamp }));
+    expect(await lostBy()).toEqual(lost);
+  },
+);
+
+test.each([
+  ['had no network until then', false, ['Esi Quaye or Kwabena Owusu: 50']],
+  ['has sent all that was on it since', true, ['Kwabena Owusu: 50']],
+])(
+  'a storekeeper misses 50 bags that the manager says to have put there, on a phone that %s',
+  async (_, isSent, lost) => {
+    const keeper = await signInKeeper();
+    await manager.pull();
+    const put = movement(50, { adjustment_type: 'restock', timestamp: ago(0) });
+    await pass(1);
+    await countHers(await cloud.signIn('esi', 'adum', keeper.deviceId), await stock(), ago(0));
+    await pass(1);
+    if (isSent) await manager.pull();
+    await manager.push(put);
     expect(await lostBy()).toEqual(lost);
   },
 );

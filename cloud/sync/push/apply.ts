@@ -365,6 +365,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     worded_ms: wordedMsOf(operation),
     clock_ahead_ms: Math.round(operation.clockAheadMs),
     clock_measured: isClockMeasured(operation),
+    made_after: firstText(authored.found.get('madeAfter')),
     answer,
   });
   return answer;

@@ -9,6 +9,7 @@ import { save } from '../../core/rows.ts';
 import { isTableName, type Row, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, newsMsOf, noteUpload, ownSentUntilMs } from '../../devices/syncs.ts';
 import type { Actor } from '../../members/access.ts';
+import { signedInSinceMs } from '../../members/sign-ins.ts';
 import {
   type AuthoredOperation,
   isChosen,
@@ -146,6 +147,13 @@ export const heardAtFirstMs = (cloud: Cloud, operation: Operation): number | und
 /** Up to then its device had sent all that was made on it. */
 export const madeSinceMsOf = (cloud: Cloud, operation: Operation, storeId: string): number =>
   heldUpRow(cloud, operation)?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;
+
+/** Before then its author had not worked on the device yet, or had sent all that they had made there. */
+export function madeAfter(cloud: Cloud, authored: AuthoredOperation): string {
+  const [userId, storeId] = [authored.worker.userId, authored.actor.store.id];
+  const sentMs = Math.min(madeSinceMsOf(cloud, authored, storeId), ownSentUntilMs(cloud, storeId, userId) ?? 0);
+  return toIso(Math.max(sentMs, signedInSinceMs(cloud, cloud.deviceKey, userId, storeId)));
+}
 
 /** The latest of these times, and no earlier than the device can have kept to itself what its author did then. */
 export function noEarlierThanSent(

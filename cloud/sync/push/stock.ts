@@ -37,7 +37,7 @@ import {
 } from '../../stock/movements.ts';
 import { noteShown } from '../../stock/other-record.ts';
 import { workerOf } from './authors.ts';
-import { noEarlierThanSent, noEarlierThanSold, soldAtHere } from './made-at.ts';
+import { madeAfter, noEarlierThanSent, noEarlierThanSold, soldAtHere } from './made-at.ts';
 import { noteSaidSheet, openMsOf } from './open-sheets.ts';
 import {
   type AuthoredOperation,
@@ -428,6 +428,7 @@ export const inventory: EntityHandler = {
       created_at,
     });
     authored.found.set('movedId', movement.id);
+    if (isByHand) authored.found.set('madeAfter', madeAfter(cloud, authored));
     if (isLeft) {
       noteShown(cloud, movement, firstNumber(payload.quantity_after));
       noteSaidSheet(authored, movement.id);
