@@ -1,6 +1,6 @@
 import { businessDateInTimezone, isCalendarDay, storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { quantityText, withoutDust } from '#lib/quantity.ts';
-import { DAY_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { SEES_COST } from '#lib/trade/money/costs.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
@@ -123,9 +123,15 @@ function tellOfOtherPacks(cloud: Cloud, { store, userId }: Actor, { id, referenc
 /** Nobody looks for what was lost longer ago. */
 const LATEST_PAPER_MS = 7 * DAY_MS;
 
-/** A paper of a day that was over as it was made is for goods that came on that day: whoever has counted since has seen them. */
-function cameAt(cloud: Cloud, { timezone }: Row<'stores'>, { expected_delivery_date: day, created_at }: Consignment) {
+/**
+ * Who makes a paper of a day that was over and receives it at once enters goods that came on that day: whoever has counted since has
+ * seen them. What a colleague receives, or they later, may come only now.
+ */
+function cameAt(cloud: Cloud, { store, userId }: Actor, consignment: Consignment): string | undefined {
+  const { expected_delivery_date: day, created_at, ordered_by } = consignment;
+  const { timezone } = store;
   const dayOf = (ms: number) => businessDateInTimezone(ms, timezone);
+  if (ordered_by !== userId || cloud.now() > Date.parse(created_at) + HOUR_MS) return undefined;
   if (!isCalendarDay(day) || day >= dayOf(Date.parse(created_at)) || day < dayOf(cloud.now() - LATEST_PAPER_MS))
     return undefined;
   return toIso(Date.parse(storeLocalDayBounds(day, timezone).endExclusiveIso) - 1);
@@ -144,7 +150,7 @@ export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Cons
   const location = requireLocation(cloud, store, consignment.destination_location_id);
   const reason = `Consignment ${consignment.reference_number}`;
   const move = { shipmentId: id, kind: 'consignment', direction: 1, reason, userId } as const;
-  const moved = moveLines(cloud, location, { ...move, at: cameAt(cloud, store, consignment) });
+  const moved = moveLines(cloud, location, { ...move, at: cameAt(cloud, actor, consignment) });
   if (status !== 'received') {
     tellIfReceivedTwice(cloud, actor, consignment);
     tellOfOtherPacks(cloud, actor, consignment);

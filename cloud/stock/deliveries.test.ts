@@ -51,17 +51,22 @@ test.each([
 });
 
 test.each([
-  ['yesterday are among those that were counted this morning', 24, 0],
-  ['today come on top', 0, 50],
-  ['weeks ago come on top, as nobody would look for them then', 24 * 20, 50],
-])('goods that are received as of %s', async (_, hours, expected) => {
+  ['yesterday are among those that were counted this morning', { hours: 24 }, 0],
+  ['today come on top', { hours: 0 }, 50],
+  ['weeks ago come on top, as nobody would look for them then', { hours: 24 * 20 }, 50],
+  ['yesterday come on top where a colleague had made their paper', { hours: 24, by: 'esi' }, 50],
+  ['yesterday come on top hours after their paper was made', { hours: 24, after: 2 }, 50],
+] as const)('goods that are received as of %s', async (_, { hours, ...paper }, expected) => {
+  const keeper = await signInKeeper();
   const held = await stock();
   const metadata = { counted_quantity: held + 50, counted_at: ago(0) };
   await manager.push(movement(50, { reference_type: 'count', reference_id: 'count', metadata }));
   await cloud.advanceClock(HOUR_MS);
   const items = [{ product_id: RICE, quantity_ordered: 50 }];
   const expected_delivery_date = ago(hours).slice(0, 10);
-  const { id } = await manager.succeed('POST', '/consignments', { items, expected_delivery_date });
+  const maker = 'by' in paper ? keeper : manager;
+  const { id } = await maker.succeed('POST', '/consignments', { items, expected_delivery_date });
+  if ('after' in paper) await cloud.advanceClock(paper.after * HOUR_MS);
   await manager.succeed('POST', `/consignments/${id}/receive`);
   expect((await stock()) - held - 50).toBe(expected);
 });
