@@ -365,7 +365,8 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     worded_ms: wordedMsOf(operation),
     clock_ahead_ms: Math.round(operation.clockAheadMs),
     clock_measured: isClockMeasured(operation),
-    made_after: firstText(authored.found.get('madeAfter')),
+    // One that comes reworded is as old as before.
+    made_after: firstText(authored.found.get('madeAfter')) ?? undefined,
     answer,
   });
   return answer;
