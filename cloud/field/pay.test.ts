@@ -552,6 +552,45 @@ test("nobody gets a colleague's customer unread by giving an older entry that nu
   ]);
 });
 
+test.each<[string, () => Promise<unknown>]>([
+  [
+    'calling them a walk-in for a moment',
+    async () => {
+      await edit(rep, 'customers', 'new', { name: 'Walk-in Customer' });
+      await edit(rep, 'customers', 'new', { name: 'Ama' });
+      await edit(rep, 'customers', 'older', { phone: '0244000101' });
+    },
+  ],
+  [
+    'having called an older entry a walk-in',
+    async () => {
+      await edit(rep, 'customers', 'older', { name: 'Walk-in Customer' });
+      await edit(rep, 'customers', 'older', { name: 'Ama', phone: '0244000101' });
+    },
+  ],
+  [
+    'giving them the number of an old customer',
+    async () => edit(rep, 'customers', 'new', { phone: (await cloud.row('customers', demoCustomerId('akua'))).phone }),
+  ],
+  [
+    "giving them a number of nobody's and entering them anew",
+    async () => {
+      await edit(rep, 'customers', 'new', { phone: '0244999999' });
+      await rep.push(operation('customers', { name: 'Ama', phone: '0244000101' }));
+    },
+  ],
+])("nobody gets another rep's customer unread by %s", async (_, take) => {
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
+  await rep.push(operation('customers', { id: 'older', name: 'Ama' }));
+  await pass(1);
+  const other = await cloud.signIn('akosua', 'adum', cashier.deviceId);
+  await other.push(operation('customers', { id: 'new', name: 'Ama', phone: '0244000101' }));
+  await take();
+  expect(await readBy(manager, 'joined_accounts')).toEqual([
+    expect.stringMatching(/Ama, whom Akosua[^\n]* had brought/),
+  ]);
+});
+
 test('a visit that came to nothing stays in its month, and one that was begun by mistake goes unread', async () => {
   await pass(50);
   const discard = (id: string) => operation('agent_visits', { id, agent_user_id: rep.userId, deleted: true }, 'delete');

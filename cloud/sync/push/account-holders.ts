@@ -6,11 +6,12 @@ import { fieldWord } from '#lib/trade/field-words.ts';
 import { mayStillClearSql } from '#lib/trade/money/ledger-rows.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
-import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
+import { customerPhoneKey, customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { heardSinceMs } from '../../devices/syncs.ts';
+import { membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOf, withPhone } from '../../messages/send.ts';
@@ -149,17 +150,38 @@ export function tellOfGained(authored: AuthoredOperation, { name, phone }: Row<'
     tellAsJoined(authored, `${withPhone(name, phone)} was entered anew, and now has: ${words.join(', ')}`);
 }
 
-/** Sales Reps are paid by whom they bring in. Call with two customers who were one, and whose they are now. */
+/** Sales Reps are paid by whom they bring in. */
+const isPaidFor = ({ cloud, worker }: AuthoredOperation, { created_by, store_id }: Row<'customers'>): boolean =>
+  created_by !== worker.userId && membershipOf(cloud, store_id, created_by ?? '')?.role === 'agent';
+
+/** Whoever changes the number of a colleague's customer could bring them in once more. Call before it is saved. */
+export function noteFormerPhone(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
+  const { cloud } = authored;
+  const { id: customer_id, store_id, phone } = customer;
+  const phone_key = customerPhoneKey(phone);
+  if (!phone_key || customerPhonesMatch(phone, firstText(edited.phone)) || !isPaidFor(authored, customer)) return;
+  save(cloud, 'former_phones', { id: `${customer_id}:${phone_key}`, store_id, phone_key, customer_id });
+}
+
+export const formerlyWithPhone = ({ cloud }: AuthoredOperation, { store_id, phone }: Row<'customers'>) =>
+  cloud.db
+    .where('former_phones', { store_id, phone_key: customerPhoneKey(phone) })
+    .flatMap(({ customer_id }) => cloud.db.get('customers', customer_id) ?? []);
+
+/** Call with the entries of one customer, and with the one that goes on. */
 export function tellOfTakenCustomer(
   authored: AuthoredOperation,
   entries: Row<'customers'>[],
   { created_by: now }: Row<'customers'>,
 ): void {
   const { cloud, worker } = authored;
-  for (const { name, created_by } of entries)
-    if (now && created_by && ![now, worker.userId].includes(created_by))
+  for (const entry of entries) {
+    const { name, created_by: before } = entry;
+    const isTaken = before && before !== now && before !== worker.userId;
+    if (isTaken && (now || isPaidFor(authored, entry)))
       tellAsJoined(
         authored,
-        `${name}, whom ${displayName(cloud, created_by)} had brought in, counts for ${displayName(cloud, now)}`,
+        `${name}, whom ${displayName(cloud, before)} had brought in, counts for ${now ? displayName(cloud, now) : 'nobody'}`,
       );
+  }
 }

@@ -24,7 +24,14 @@ import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { claimCustomer } from '../../stores/own-records.ts';
-import { tellOfGained, tellOfJoinedAccounts, tellOfOtherHolder, tellOfTakenCustomer } from './account-holders.ts';
+import {
+  formerlyWithPhone,
+  noteFormerPhone,
+  tellOfGained,
+  tellOfJoinedAccounts,
+  tellOfOtherHolder,
+  tellOfTakenCustomer,
+} from './account-holders.ts';
 import { workerOf } from './authors.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
@@ -159,7 +166,7 @@ function add(authored: AuthoredOperation, id: string): void {
     return;
   }
   const givenTerms = Object.fromEntries(Object.entries(profileFields(authored)).filter(([, value]) => value !== null));
-  const { created_by: madeBy } = save(cloud, 'customers', {
+  const entered = save(cloud, 'customers', {
     ...fields,
     // Sales and ledger rows may have arrived before their customer.
     ...totalsOf(cloud, id),
@@ -171,7 +178,9 @@ function add(authored: AuthoredOperation, id: string): void {
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
   chargePaidOrders(cloud, paidOrders);
+  tellOfTakenCustomer(authored, formerlyWithPhone(authored, entered), entered);
   const inWords = () => `new customer ${fields.name}`;
+  const madeBy = entered.created_by;
   tellOfEarlierPay(cloud, authored.worker, { paidBy: 'customer', id, time: firstText(created_at), inWords, madeBy });
 }
 
@@ -197,9 +206,10 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
   const { changes } = customerEdit(authored, customer);
   // A deletion and its end say themselves whether the customer is active, and the walk-in always is.
   if (customer.deleted_at || customer.is_default) delete changes.is_active;
-  // Nobody asks a walk-in for what they owe.
-  const hasAccount = !isWalkInCustomer(customer) && cloud.db.find('credit_transactions', { customer_id: customer.id });
-  if (hasAccount && isWalkInCustomer({ name: changes.name })) delete changes.name;
+  // Nobody asks a walk-in for what they owe, nor is anybody paid for bringing one in.
+  const isOthers = ![null, authored.worker.userId].includes(customer.created_by);
+  const isKnown = () => isOthers || cloud.db.find('credit_transactions', { customer_id: customer.id });
+  if (isWalkInCustomer({ name: changes.name }) && !isWalkInCustomer(customer) && isKnown()) delete changes.name;
   const edited = { ...customer, ...changes };
   // Whoever has a name from now on has an account, and what they had paid would be store credit there.
   const paidOrders = isWalkInCustomer(customer) && !isWalkInCustomer(edited) ? paidOrdersOf(cloud, customer.id) : [];
@@ -208,6 +218,7 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
   if (twin) foldInto(authored, customer.id, twin, customer);
   else {
     tellOfOtherHolder(authored, customer, edited);
+    noteFormerPhone(authored, customer, edited);
     saveEdit(cloud, 'customers', customer, {
       ...changes,
       ...ofNobody(edited),
