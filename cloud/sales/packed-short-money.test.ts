@@ -284,3 +284,23 @@ test.each([
   expect(refunds.filter(({ metadata }) => metadata.refundedBy?.finance_review)).toEqual([]);
   expect([(await owed()) - before, inDrawer('order')]).toEqual([spent - credited, 16_000 - spent - cash]);
 });
+
+test('a till that finds nothing of an order which a colleague has packed leaves a case of cash and one of credit, also at one moment', async () => {
+  const before = await owed();
+  const metadata = { ...LATER.metadata, isPartial: true, amountReceivedCents: 9600 };
+  await cashier.push(sale('order', 5, { ...AKUA, metadata }), ledgerRow('debit', 6400, { transaction_id: 'order' }));
+  const found = (fulfilledSelectedQuantity: number, decidedAt = ago(0)) => ({
+    shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity }], decidedAt },
+  });
+  const packed = { fulfillment_status: 'packed', metadata: { ...found(5), stockCapturedAt: ago(0) } };
+  await manager.push(ofSale('order', -5), change('order', packed));
+  await pass(1);
+  const created_at = ago(0);
+  await rep.push(
+    change('order', { metadata: found(0, created_at) }),
+    ledgerRow('adjustment', -6400, { id: codShortSupplyCreditIdForSale('order'), transaction_id: 'order', created_at }),
+  );
+  const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+  expect([inDrawer('order'), (await owed()) - before]).toEqual([0, 0]);
+  expect(Object.values(paidTwice)).toMatchObject([{ cents: 9600 }, { cents: 6400, onAccount: true }]);
+});

@@ -3,7 +3,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { asRecord } from '#lib/values.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -30,11 +30,16 @@ interface Again {
   by?: string | null;
 }
 
-/** What comes again changes nothing. Of two that are said to have come at one moment the larger counts. */
+/** Cash, a credit and what a customer has paid are cases of their own. */
+const KINDS = ['packed', 'onAccount', 'byCustomer', 'byCard'] as const;
+
+/** What comes again changes nothing. Of two of a kind that are said to have come at one moment the larger counts. */
 export function notePaidTwice(cloud: Cloud, id: string, { at, by = cloud.workerId, ...paid }: Again): void {
-  const time = parseTimeMs(at);
+  let time = parseTimeMs(at);
   const metadata = asRecord(cloud.db.get('transactions', id)?.metadata);
   const cases = asRecord(metadata.paidTwice);
+  const isOther = (known: JsonRecord) => KINDS.some((kind) => Boolean(known[kind]) !== Boolean(paid[kind]));
+  while (time !== null && toIso(time) in cases && isOther(asRecord(cases[toIso(time)]))) time += 1;
   if (time === null || paid.cents <= Number(asRecord(cases[toIso(time)]).cents ?? 0)) return;
   save(cloud, 'transactions', {
     id,
