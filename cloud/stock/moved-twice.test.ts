@@ -536,6 +536,25 @@ describe('counts that are taken again', () => {
     expect([await stock(), await lost()]).toEqual([before - 5, []]);
   });
 
+  test('what a till without a network has sold before and after a delivery is lost by nobody who has counted it', async () => {
+    const before = await stock();
+    const sold = (id: string, timestamp: string) => [
+      sale(id, 5, { created_at: timestamp }),
+      ofSale(id, -5, { timestamp }),
+    ];
+    const first = sold('first', ago(0));
+    await cloud.advanceClock(HOUR_MS);
+    const delivery = movement(20, { adjustment_type: 'restock', timestamp: ago(0) });
+    await cloud.advanceClock(HOUR_MS);
+    await keeper.push(count('noon', before + 15));
+    await cloud.advanceClock(HOUR_MS);
+    const second = sold('second', ago(0));
+    await cloud.advanceClock(HOUR_MS);
+    await keeper.push(count('evening', before + 10));
+    await manager.push(...first, delivery, ...second);
+    expect([await stock(), await lost()]).toEqual([before + 10, []]);
+  });
+
   test('goods that are gone days after a count had found them are lost, though they are counted under its id', async () => {
     const before = await stock();
     await keeper.push(count('delivery', before + 50));

@@ -243,6 +243,17 @@ function correctCount(
   if (movedId) save(cloud, 'count_corrections', { id: correction.id, movement_id: movedId });
 }
 
+/** What later counts had missed, or found too many, until something older than this one was heard. */
+const EXPLAINED_LATER = `SELECT fix.*, total(fix.quantity_change) AS found FROM inventory_adjustments fix
+    JOIN count_corrections caused ON caused.id = fix.id JOIN inventory_adjustments moved ON moved.id = caused.movement_id
+  WHERE fix.reference_type = 'count' AND fix.product_id = ? AND fix.store_id = ? AND COALESCE(fix.location_id, ?) = ?
+    AND fix.created_at > ? AND moved.created_at <= ? GROUP BY fix.reference_id ORDER BY fix.created_at`;
+
+function explainedLater(cloud: Cloud, location: Location, { product_id, created_at: at }: Count): Count[] {
+  const store_id = balanceStoreId(cloud, location);
+  return cloud.db.all<Count>(EXPLAINED_LATER, product_id, store_id, floorId(store_id), location.id, at, at);
+}
+
 /**
  * Call with what is older than the newest count. It explains what the counts since have missed, or found too many, and the rest
  * belongs to the first one that has seen it. An `older` count stands for what no later one has missed: whoever says so
@@ -263,12 +274,16 @@ function holdToCount(cloud: Cloud, location: Location, count: Count, moved: Move
     .filter(({ reference_id }) => reference_id !== older?.reference_id)
     // Of two counts of one time, the first that was heard stands as an earlier one would.
     .filter(({ reference_id }) => movedAt < count.created_at || reference_id === count.reference_id);
-  for (const seen of counts) {
+  const explain = (seen: Count) => {
     const explained = clamp(-seen.found, Math.min(0, left), Math.max(0, left));
     correctCount(cloud, location, older ?? seen, explained, causeOf(older ?? seen));
     left = withoutDust(left - explained);
-  }
-  correctCount(cloud, location, counts[0] ?? count, left, causeOf(counts[0] ?? count));
+  };
+  counts.forEach(explain);
+  const first = counts[0] ?? count;
+  // The first count has seen that as well, and what is newer has yet to explain the later one.
+  if (left !== 0 && !isCount) explainedLater(cloud, location, first).forEach(explain);
+  correctCount(cloud, location, first, left, causeOf(first));
 }
 
 /** What counts have found by what went the other way at the same time, the last first. */
