@@ -2,7 +2,7 @@
 
 import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { ENDED_WITH_DAY, STALE_VISIT_POLICY_NOTE } from '#lib/trade/field/reasons.ts';
 import { codBookingDebitIdForSale, keptFromVoidIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -172,6 +172,22 @@ test('who runs the outlet reads of visits that a rep can only have made up', asy
   expect(await messages()).toEqual([]);
   await rep.push(visited(1.5, 0.5));
   expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
+});
+
+test.each([
+  ['begin and end at one moment', 0, 0, 1],
+  ['last for seconds, one after the other', 2000, 2000, 0],
+])('visits that %s are read about where nobody can have made them', async (_, apart, length, told) => {
+  const beganMs = cloud.cloud.now() - HOUR_MS;
+  const visited = [0, apart].map((ms) =>
+    visit(newSyncUuid(), {
+      started_at: toIso(beganMs + ms),
+      ended_at: toIso(beganMs + ms + length),
+      status: 'ended',
+    }),
+  );
+  await rep.push(...visited);
+  expect(await readBy(manager, 'visits_at_once')).toHaveLength(told);
 });
 
 test('who runs the outlet reads of visits at the same time also where each is said to have been left open', async () => {

@@ -1,5 +1,5 @@
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
-import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { DAY_MS, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
 import { ENDED_WITH_DAY, STALE_VISIT_POLICY_NOTE } from '#lib/trade/field/reasons.ts';
 import { ENDED_BY_SQL, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
@@ -48,7 +48,11 @@ const OTHERS = `SELECT * FROM agent_visits WHERE store_id IN (SELECT id FROM sto
 
 type Span = [fromMs: number, untilMs: number];
 
+/** Nobody ends one and begins the next in less, however short they are. */
+const BEGIN_APART_MS = SECOND_MS;
+
 const areAtOnce = ([fromMs, untilMs]: Span, [otherFromMs, otherUntilMs]: Span): boolean => {
+  if (Math.abs(fromMs - otherFromMs) < BEGIN_APART_MS) return true;
   const overlapMs = Math.min(OVERLAP_MS, (untilMs - fromMs) / 2);
   const isSameDay = otherFromMs > fromMs + overlapMs - DAY_MS;
   return isSameDay && otherFromMs < untilMs - overlapMs && otherUntilMs > fromMs + overlapMs;
@@ -75,7 +79,7 @@ const asBegun = (visit: Row<'agent_visits'>, other: Row<'agent_visits'>): Row<'a
 function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent_visits'>): void {
   const { id, agent_user_id: rep, started_at } = visit;
   const [[fromMs, untilMs]] = spansOf(cloud, visit);
-  const near = { from: toIso(fromMs - DAY_MS), until: toIso(untilMs) };
+  const near = { from: toIso(fromMs - DAY_MS), until: toIso(untilMs + BEGIN_APART_MS) };
   const others = cloud.db.all<Row<'agent_visits'>>(OTHERS, { ...near, merchant: store.merchant_id, rep, id });
   const isAtOnce = others.some((other) => {
     const [said, here] = spansOf(cloud, asBegun(visit, other));
