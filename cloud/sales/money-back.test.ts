@@ -1,6 +1,7 @@
 // What goes back to a customer for a return or a void.
 
 import { describe, expect, test } from 'vitest';
+import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import {
   decidedRefundCreditId,
@@ -25,6 +26,7 @@ import {
   outcomes,
   owed,
   pass,
+  readBy,
   rep,
   stock,
 } from '#tests/adum.ts';
@@ -135,14 +137,17 @@ test('money of the card terminal that an earlier till leaves to a provider waits
   expect((await cloud.row('transactions', 'order')).metadata.void.refundedBy).toEqual({ finance_review: 16_000 });
 });
 
-test.each([
-  ['', false],
-  [', and packed before', true],
+test.each<[string, { quantity: number; back: number; isPacked?: boolean; worth?: number }]>([
+  ['had grown', { quantity: 7, back: 16_000 }],
+  ['had grown, and was packed before', { quantity: 7, isPacked: true, back: 16_000 }],
+  ['had been cut unheard too', { quantity: 2, worth: 16_000, back: 16_000 }],
+  ['had been cut unheard, whatever its till says of it', { quantity: 2, worth: 6401, back: 16_000 }],
+  ['had been cut, as its till knew', { quantity: 2, worth: 6400, back: 6400 }],
 ])(
-  'what a till hands back of an order that had been called off unheard%s has come in, and left once',
-  async (_, isPacked) => {
+  'what a till hands back of an order that was called off unheard has come in, and left once: it %s',
+  async (_, { quantity, isPacked = false, worth, back }) => {
     await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
-    const items = [{ id: 'order-line', quantity: 7 }];
+    const items = [{ id: 'order-line', quantity }];
     await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
     const pick = (fulfilledSelectedQuantity: number) => ({
       shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity }], decidedAt: ago(0) },
@@ -150,8 +155,9 @@ test.each([
     if (isPacked) await manager.push(change('order', { metadata: pick(7) }));
     await pass(24);
     await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
-    await rep.push(change('order', { metadata: pick(0) }));
-    expect([drawer('order').map(([, cents]) => cents), await owed()]).toEqual([[16_000, -16_000], 0]);
+    await rep.push(change('order', { short_supply_goods_cents: worth, metadata: pick(0) }));
+    expect([drawer('order').map(([, cents]) => cents), await owed()]).toEqual([[16_000, -back], back - 16_000]);
+    expect(await readBy(manager, 'lost_money')).toEqual([expect.stringContaining(formatCurrency(back, 'GHS'))]);
     expect(new Set(drawer('order').map(([day]) => day)).size).toBe(2);
   },
 );

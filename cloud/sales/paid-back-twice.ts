@@ -24,6 +24,7 @@ import { closePaidTwice, endCasesOfPacked, notePaidTwice } from './paid-twice.ts
 import { cashPaidAgain } from './provider-refunds.ts';
 import { returnedCents } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
+import { takeCreditBack } from './short-refund.ts';
 
 /**
  * By the tender that is kept beside each sale, and not by its movements: these are about what the sale has become, and here
@@ -137,17 +138,27 @@ export function noteMissingPaidTwice(cloud: Cloud, { id, payment_method }: Sale,
 
 /**
  * The money of a cancelled order went to the account. A till that found nothing of it has paid it out instead. Its customer may
- * know nothing of that, so somebody asks whoever says so.
+ * know nothing of that, so somebody asks whoever says so. `tillCents`: what its goods were worth to that till.
  */
-export function letRefundReplaceCancellation(cloud: Cloud, sale: Sale, shortPick: JsonRecord): void {
+export function letRefundReplaceCancellation(
+  cloud: Cloud,
+  sale: Sale,
+  shortPick: JsonRecord,
+  tillCents: unknown,
+): void {
   const { id } = sale;
   const transaction = cloud.db.get('transactions', id);
   if (isPaidBack(transaction) || isKnownCancelled(cloud, sale) || !wasPaidAtTill(cloud, id)) return;
   const metadata = { ...asRecord(transaction?.metadata), shortPick };
   const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
   save(cloud, 'transactions', { id, outcome: 'voided', notes, metadata });
-  const cents = cloud.db.get('sale_tenders', id)?.tender_cents ?? 0;
+  const worth = firstNumber(tillCents) ?? sale.total_cents;
+  // It had not heard of a cut either, and has paid out its credit with the rest.
+  const isUncut = worth > sale.total_cents;
+  const broughtCents = cloud.db.get('sale_tenders', id)?.tender_cents ?? 0;
+  const cents = isUncut ? broughtCents : Math.min(broughtCents, worth);
   letVoidReplaceCancellation(cloud, id, cents);
+  if (isUncut) takeCreditBack(cloud, sale);
   const by = readAboutOf(cloud, sale.store_id, cloud.userId, cloud.workerId);
   const name = displayName(cloud, by);
   tellOfLost(cloud, {

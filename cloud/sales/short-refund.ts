@@ -106,7 +106,7 @@ function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cen
 }
 
 /** Of an order of which nothing was left the till pays back everything. What the change had credited is too much. */
-function takeCreditBack(cloud: Cloud, sale: Sale): void {
+export function takeCreditBack(cloud: Cloud, sale: Sale): void {
   const leftCents = cloud.db.number(
     `SELECT sum(amount_cents) FROM credit_transactions WHERE transaction_id = ? AND deleted_at IS NULL
        AND type NOT IN ${PAYMENT_ENTRIES.list}`,

@@ -497,7 +497,8 @@ export const sales: EntityHandler = {
     if (isNothing) closeGivenBackUnfound(cloud, sale);
     const answer = isPaidTwice ? { server_row: wire(cloud.db, 'sales', sale) } : undefined;
     if (isNothing && isCalledOff(sale)) {
-      letRefundReplaceCancellation(cloud, sale, decisionHere(authored, asRecord(payload.metadata).shortPick));
+      const decision = decisionHere(authored, asRecord(payload.metadata).shortPick);
+      letRefundReplaceCancellation(cloud, sale, decision, payload.short_supply_goods_cents);
       return answer;
     }
     const byCard = pick(asRecord(payload.metadata), ['card_paid_cents']);
