@@ -208,7 +208,7 @@ test('the days and months of a rep are those on which they worked', async () => 
       ...AKUA,
     }),
   ];
-  await rep.push(...work(ago(0), 'today', '0209999991'));
+  await rep.push(...work(ago(1), 'today', '0209999991'));
   expect(await messages()).toEqual([]);
   await rep.pull();
   await rep.push(...work(ago(24 * 40), 'earlier', '0209999992'), ...work(ago(-24 * 40), 'later', '0209999993'));

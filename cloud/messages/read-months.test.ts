@@ -94,6 +94,7 @@ test.each([
 });
 
 const LOST = /Reports of \w+ \d{4}: lost goods that had cost ₵[\d,.]+ \(Esi Quaye\)$/m;
+const LOST_BY_EITHER = /: lost goods that had cost ₵[\d,.]+ \(Kwabena Owusu or Esi Quaye\)$/m;
 const ACCOUNTED_FOR = /Reports of \w+ \d{4}: missing goods accounted for that had cost ₵[\d,.]+$/m;
 
 type Rows = (then: string) => PushedOperation[];
@@ -114,7 +115,7 @@ test.each<[string, { byKeeper?: Rows; byCashier?: Rows }, RegExp[]]>([
   [
     'grown, as by goods that somebody enters as if they had been there at a count',
     { byKeeper: (timestamp) => [movement(50, { timestamp })] },
-    [LOST],
+    [LOST_BY_EITHER],
   ],
   ['shrunk, as by a sale that explains what a count has missed', { byCashier: soldThen }, [ACCOUNTED_FOR]],
   [

@@ -197,11 +197,11 @@ test("who has left goods in a colleague's name in the backup of a till is named,
 });
 
 test.each([
-  ['the manager who has counted sends them', 'esi', 'kwabena', 'Esi Quaye, says Kwabena Owusu'],
-  ['the owner sends them', 'esi', 'abena', 'Esi Quaye, says Abena Boateng'],
+  ['the manager who has counted sends them', 'esi', 'kwabena', 'Kwabena Owusu or Esi Quaye, says Kwabena Owusu'],
+  ['the owner sends them', 'esi', 'abena', 'Kwabena Owusu or Esi Quaye, says Abena Boateng'],
   ['she says that he had put them there', 'kwabena', 'esi', 'Kwabena Owusu, says Esi Quaye'],
 ] as const)(
-  'goods that a storekeeper enters after a count are lost by her, though %s',
+  'whoever sends goods that a till without a network had entered before a count is named, as where %s',
   async (_, worker, sender, by) => {
     await signInKeeper();
     const { userId } = await cloud.signIn(worker, 'adum', cashier.deviceId);

@@ -100,7 +100,11 @@ export function lateEntriesOf(cloud: Cloud, losses: readonly Loss[]): Map<string
     for (const { movement_id, staff_name, quantity } of own) {
       const late = entered.get(movement_id) ?? [];
       const isAllLost = sumBy(late, (each) => each.quantity) <= 0 - quantity;
-      const either = (...names: string[]) => [...new Set([staff_name ?? [], ...names].flat())].join(' or ');
+      const either = (...names: string[]) => {
+        // What a colleague says of whoever has counted names them as well.
+        const isNamed = names.some((name) => name.startsWith(`${staff_name},`));
+        return [...new Set([isNamed ? [] : (staff_name ?? []), ...names].flat())].join(' or ');
+      };
       // Where some of it was there, nobody can say whose the others are.
       const ofAny = [{ staff_name: either(...late.map((each) => each.staff_name)), quantity: 0 - quantity }];
       const ofEach = late.map(({ is_after, ...each }) => ({
