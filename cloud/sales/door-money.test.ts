@@ -2,10 +2,12 @@
 
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
+import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
+  areTaken,
   cashier,
   cloud,
   inDrawer,
@@ -420,4 +422,45 @@ test.each([
   await pass(1);
   await pay();
   expect(inDrawer('order')).toBe(cents);
+});
+
+describe('who is paid at the door for an order', () => {
+  const paid = (metadata?: object) =>
+    operation('transactions', { transaction: { id: 'order', payment_status: 'completed', metadata } }, 'update');
+  const CARD = { card_paid_cents: 16_000 };
+  const byTerminal = [change('order', { metadata: CARD }), paid(CARD)];
+  const onSlip = () => cloud.cloud.db.number(`SELECT total(cents) FROM money_movements WHERE ${ON_TERMINAL_SLIP}`);
+
+  test.each([
+    ['in cash', [paid({ cash_paid_cents: 16_000 })], [16_000, 0]],
+    ['by card', byTerminal, [0, 16_000]],
+  ])('that a colleague has put on an account unheard has paid it off there, %s', async (_, rows, expected) => {
+    const [drawers, slip] = [inDrawers(), onSlip()];
+    await rep.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    await pass(1);
+    const id = codBookingDebitIdForSale('order');
+    await rep.push(ledgerRow('debit', 16_000, { id, transaction_id: 'order' }));
+    await pass(1);
+    expect(await areTaken(cashier, ...rows)).toEqual(rows.map(() => true));
+    expect([inDrawers() - drawers, onSlip() - slip, await owed()]).toEqual([...expected, 0]);
+  });
+
+  test.each([
+    ['in cash, as earlier tills say it', [paid()], false, [16_000, 0]],
+    ['in cash, as earlier tills say it, and come later', [paid()], true, [16_000, 0]],
+    ['by card', byTerminal, false, [0, 16_000]],
+    ['by card, and come later', byTerminal, true, [0, 16_000]],
+  ])('of somebody who is not here has that money, %s', async (_, rows, comes, expected) => {
+    const [drawers, slip, customer_id] = [inDrawers(), onSlip(), newSyncUuid()];
+    await rep.push(sale('order', 5, { ...AT_DOOR, customer_id }));
+    await pass(1);
+    await cashier.push(...rows);
+    if (comes) await rep.push(operation('customers', { id: customer_id, name: 'Efua', phone: '+233244000111' }));
+    for (const _ of [1, 2]) {
+      await pass(96);
+      await manager.push();
+    }
+    expect([inDrawers() - drawers, onSlip() - slip]).toEqual(expected);
+    expect(comes ? await owed(customer_id) : 0).toBe(0);
+  });
 });

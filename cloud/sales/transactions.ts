@@ -16,7 +16,7 @@ import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfil
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import { recordIn } from '../core/known-rows.ts';
@@ -408,15 +408,16 @@ export function notePaidAtDoor(
   notePaidTwice(cloud, id, { at: paidAt, cents: broughtCents - splitCashReceivedCents, byCustomer: true, visit_id });
 }
 
-/** It has come onto an account by others. Whoever knows of that pays it there. */
-function isChargedUnheard(cloud: Cloud, { id, payment_status }: Transaction): boolean {
+/** It has come onto an account by others, or may yet with its customer. Whoever knows of that pays it there. */
+function isChargedUnheard(cloud: Cloud, { id, customer_id, payment_status }: Transaction): boolean {
   const rows = entriesNaming(cloud, id);
+  const isAwaited = customer_id !== null && !cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   const isOwn = ({ id: rowId, recorded_by }: (typeof rows)[number]) => {
     // A colleague could have charged it in their name.
     const sentBy = uploadsOf(cloud, 'credit_transactions', rowId)[0]?.sent_by ?? recorded_by;
     return recorded_by === cloud.workerId && sentBy === recorded_by && rowId !== missingDebtIdForSale(id);
   };
-  return payment_status === 'pending' && isOnAccount({ rows }) && !rows.some(isOwn);
+  return payment_status === 'pending' && (isAwaited || isOnAccount({ rows })) && !rows.some(isOwn);
 }
 
 /** Earlier tills don't say what they were handed: of an order that was charged or called off unheard, it was all that was due. */
@@ -465,8 +466,19 @@ function freeCollectId(cloud: Cloud, saleId: string, cents: number): string | nu
   }
 }
 
+/** What its till says that the card terminal has paid, as far as no payment onto the account tells of it. */
+function byCardUnheardCents(cloud: Cloud, saleId: string, sent: JsonRecord): number {
+  const told = entriesNaming(cloud, saleId).filter(({ tender }) => tender === 'card');
+  return isPaidByCard(sent) ? byCardCents(sent.metadata) + sumBy(told, ({ amount_cents }) => amount_cents) : 0;
+}
+
 /** Its till had not heard that the order has come onto an account, and so has sent no payment onto that. */
-function payOntoAccount(cloud: Cloud, transaction: Transaction, cents: number, paidAt: string): void {
+function payOntoAccount(
+  cloud: Cloud,
+  transaction: Transaction,
+  { cents, tender }: { cents: number; tender?: 'card' },
+  paidAt: string,
+): void {
   const { id: transaction_id, store_id, customer_id } = transaction;
   const id = freeCollectId(cloud, transaction_id, cents);
   if (!customer_id || !id) return;
@@ -477,6 +489,7 @@ function payOntoAccount(cloud: Cloud, transaction: Transaction, cents: number, p
     customer_id,
     transaction_id,
     type: 'payment',
+    tender,
     amount_cents: 0 - cents,
     ...taken,
   });
@@ -541,7 +554,11 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   const notDueCents = !isPaidNow && before ? saidCents - saidForThemCents(cloud, before) : 0;
   const isNotDue = notDueCents > 0;
   const cardCents = before && !isPaidNow && !isTakenHome(cloud, id) ? byCardNotDue(cloud, before, sent) : 0;
-  const isOnAccountSince = isPaidNow && !isPaidSince && saidCents > 0 && IN_CASH.includes(after.payment_method);
+  const isCharged = isPaidNow && !isPaidSince && IN_CASH.includes(after.payment_method);
+  const ontoAccount = saidCents
+    ? { cents: saidCents }
+    : ({ cents: isCharged ? byCardUnheardCents(cloud, id, sent) : 0, tender: 'card' } as const);
+  const isOnAccountSince = isCharged && ontoAccount.cents > 0;
   if (isPaidSince || isPaidAhead || isNotDue || isOnAccountSince || cardCents > 0) {
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
     const paidAt = toIso(Math.max(paidMs, Date.parse(after.created_at)));
@@ -549,7 +566,7 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
     if (cardCents > 0) {
       const apart = isOnSlipAlready(cloud, after, cardCents) ? undefined : true;
       notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
-    } else if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, saidCents, paidAt);
+    } else if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, ontoAccount, paidAt);
     else if (isNotDue)
       notePaidTwice(cloud, id, { ...notDue, cents: notDueCents, visit_id: paidOnVisit(cloud, after, paidAt) });
     else notePaidAtDoor(cloud, id, paidAt, { saidCents });

@@ -182,7 +182,7 @@ function byDay(sale: TradeFacts, brought: Movement): Movement[] {
 /** Paid by the shop's card terminal, for an order that stood on no account then: on one, such a payment has a row. */
 function ofTerminal(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   const { card_paid_cents, paidAt, cardPaidAt, cardPaidBy } = asRecord(sale.metadata);
-  const hasRow = !paidAt && entries.some(isBookingDebit);
+  const hasRow = !paidAt && entries.some((entry) => entry.tender === 'card' || isBookingDebit(entry));
   if (hasRow || isGoneUnnoted(sale) || UNPAID.includes(sale.payment_status ?? '')) return [];
   const { creditCents, moneyCents } = tenderAtTill(sale);
   const cents = Math.min(nonNegativeCents(card_paid_cents), Math.max(0, sale.total_cents - creditCents - moneyCents));
