@@ -45,14 +45,19 @@ export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }:
 
 /**
  * Store credit goes back to the account: handed out in cash, it would be gone from there, and nobody but its owner would miss
- * it. Whoever packs hands out no payments on the account either, which a Sales Rep is paid by.
+ * it.
  */
-function mostWithCash(cloud: Cloud, sale: Sale, refund: JsonRecord): number {
+export function mostCash(cloud: Cloud, saleId: string, road: 'return' | 'shortPick' = 'return'): number {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale) return Infinity;
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
-  const isHandedBack = isShortRefund(refund) ? HANDS_BACK.shortPick : HANDS_BACK.return;
-  const paid = sumBy(money.brought, (part) => (part.way === 'store_credit' || !isHandedBack(part) ? 0 : part.cents));
-  return inAllCents(refundsOf(refund)) - refundedCents(refund, IN_CASH) + paid + money.beyondCents;
+  const paid = money.brought.filter((part) => part.way !== 'store_credit' && HANDS_BACK[road](part));
+  return sumBy(paid, ({ cents }) => cents) + money.beyondCents;
 }
+
+/** Whoever packs hands out no payments on the account, which a Sales Rep is paid by. */
+const mostCashOfReturn = (cloud: Cloud, refund: JsonRecord): number =>
+  mostCash(cloud, String(returnedSaleId(refund)), isShortRefund(refund) ? 'shortPick' : 'return');
 
 /** What is not cash has yet to go back, from here, where all is known that went back before. */
 const goneBeforeCents = (cloud: Cloud, saleId: string, refund: JsonRecord): number =>
@@ -72,7 +77,7 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   const mostBack = () =>
     Math.min(
       Math.max(0, broughtCents(cloud, sale.id, refundsOf(refund)) - goneBeforeCents(cloud, sale.id, refund)),
-      mostWithCash(cloud, sale, refund),
+      inAllCents(refundsOf(refund)) - refundedCents(refund, IN_CASH) + mostCashOfReturn(cloud, refund),
     );
   if (isOutdatedRefund(cloud, refund)) return mostBack();
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
@@ -89,16 +94,17 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
 /** A provider sends it back, or somebody has yet to decide about it. */
 export const isSentLater = (way: string): boolean => BY_PROVIDER.includes(way) || way === UNDECIDED;
 
-const cashLast = ([a]: [string, unknown], [b]: [string, unknown]) =>
-  Number(IN_CASH.includes(a)) - Number(IN_CASH.includes(b));
+const cashFirst = ([a]: [string, unknown], [b]: [string, unknown]) =>
+  Number(IN_CASH.includes(b)) - Number(IN_CASH.includes(a));
 
-export function refundsWithin(refunds: Refunds, most: number): Refunds {
+/** Cash has been handed over, and all else can still be put right. */
+export function refundsWithin(refunds: Refunds, most: number, mostCash = most): Refunds {
   if (inAllCents(refunds) <= most) return refunds;
   let left = most;
   const paid = Object.entries(refunds)
-    .sort(cashLast)
+    .sort(cashFirst)
     .map(([way, asked]) => {
-      const cents = Math.min(left, nonNegativeCents(asked));
+      const cents = Math.min(left, nonNegativeCents(asked), IN_CASH.includes(way) ? mostCash : Infinity);
       left -= cents;
       return [way, cents] as const;
     });
@@ -106,7 +112,7 @@ export function refundsWithin(refunds: Refunds, most: number): Refunds {
 }
 
 /** `roundedCents`: by so much it may be above that. */
-export function refundUpTo(refund: JsonRecord, most: number, roundedCents = 0): JsonRecord {
+export function refundUpTo(refund: JsonRecord, most: number, roundedCents = 0, mostCash = most): JsonRecord {
   const [metadata, ways] = [asRecord(refund.metadata), refundsOf(refund)];
   const decided = asRecord(metadata.decidedRefund);
   const asked = Math.max(
@@ -116,7 +122,7 @@ export function refundUpTo(refund: JsonRecord, most: number, roundedCents = 0): 
   );
   if (asked <= most + roundedCents) return refund;
 
-  const refundedBy = refundsWithin(ways, most);
+  const refundedBy = refundsWithin(ways, most, mostCash);
   const total = inAllCents(refundedBy);
   const tax = allocateCents(Math.abs(firstNumber(refund.tax_cents) ?? 0), total, asked);
   const decidedRefund = { ...decided, cents: Math.min(nonNegativeCents(decided.cents), total) };
@@ -132,4 +138,4 @@ export function refundUpTo(refund: JsonRecord, most: number, roundedCents = 0): 
 
 /** A new return, with at most what may have gone back for its goods. */
 export const withFittingRefund = (cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): JsonRecord =>
-  refundUpTo(refund, mostOf(cloud, refund, lines));
+  refundUpTo(refund, mostOf(cloud, refund, lines), 0, mostCashOfReturn(cloud, refund));

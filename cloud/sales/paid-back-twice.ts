@@ -18,12 +18,13 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { displayName, readAboutOf } from '../members/members.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
-import { foundIn, hasShortPickDecision, orderedLinesOf } from './lines.ts';
+import { foundIn, orderedLinesOf } from './lines.ts';
 import { tellOfLost } from './lost-money.ts';
 import { closePaidTwice, endCasesOfPacked, notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
 import { returnedCents } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
+import { isPickSettled } from './short-pick.ts';
 import { takeCreditBack } from './short-refund.ts';
 
 /**
@@ -68,18 +69,23 @@ export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metada
   return isPaidBack(known) || returnedUnasked(cloud, known.id) > (firstNumber(sent.refundedCents) ?? 0);
 }
 
+/** Whoever finds nothing of an order hands back all the cash that it had brought, also what came with a cheque. */
+const cashOfUnfound = (cloud: Cloud, { id, payment_method }: Sale | Row<'transactions'>): number =>
+  wayOfTender(payment_method ?? '') === 'cash' ? (cloud.db.get('sale_tenders', id)?.tender_cents ?? 0) : 0;
+
 /**
- * How much of a void's cash another till had handed back. The drawer counts it with the void, and no more what went back as nothing was
- * found, which was what the order had cost at most.
+ * How much of a void's cash another till had handed back. The drawer counts it with the void, and no more what went back as
+ * nothing was found.
  */
 export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): void {
   const sent = asRecord(asRecord(metadata).void);
+  if (undoingOf(known) === 'nothing_found') {
+    notePaidTwice(cloud, known.id, { at: sent.at, cents: cashOfUnfound(cloud, known), apart: true });
+    return;
+  }
   const cash = cashPaidAgain(cloud, known, sent);
   const unheard = isPaidBack(known) ? cash : returnedUnasked(cloud, known.id) - (firstNumber(sent.refundedCents) ?? 0);
-  const cents = clamp(unheard, 0, cash);
-  const isCounted = undoingOf(known) !== 'nothing_found';
-  const paid = isCounted ? { cents } : ({ cents: Math.min(cents, known.total_cents), apart: true } as const);
-  notePaidTwice(cloud, known.id, { at: sent.at, ...paid });
+  notePaidTwice(cloud, known.id, { at: sent.at, cents: clamp(unheard, 0, cash) });
 }
 
 /** Somebody was paid for what was not due any more, and had given that back with a void before they heard of it. */
@@ -124,16 +130,14 @@ export function isMissingPaidTwice(cloud: Cloud, sale: Sale): boolean {
   const isSettled =
     isPaidBack(cloud.db.get('transactions', sale.id)) ||
     // Of what was packed and then cancelled, it has paid out what the cancellation had left on the account.
-    (hasShortPickDecision(cloud, sale.id) && !isCalledOff(sale)) ||
+    (isPickSettled(cloud, sale) && !isCalledOff(sale)) ||
     isKnownCancelled(cloud, sale);
   return isSettled && wasPaidAtTill(cloud, sale.id);
 }
 
-/** That till has handed back all the cash that the order had brought, also what came with a cheque. */
-export function noteMissingPaidTwice(cloud: Cloud, { id, payment_method }: Sale, metadata: unknown): void {
+export function noteMissingPaidTwice(cloud: Cloud, sale: Sale, metadata: unknown): void {
   const at = firstText(asRecord(asRecord(metadata).shortPick).decidedAt);
-  const cents = cloud.db.get('sale_tenders', id)?.tender_cents ?? 0;
-  if (wayOfTender(payment_method) === 'cash') notePaidTwice(cloud, id, { at, cents, apart: true });
+  notePaidTwice(cloud, sale.id, { at, cents: cashOfUnfound(cloud, sale), apart: true });
 }
 
 /**

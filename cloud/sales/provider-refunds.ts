@@ -15,7 +15,7 @@ import { omit, pick } from '../core/input.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { isWalletMoneyPaidOut } from '../payments/holds.ts';
-import { broughtCents, isSentLater, refundsWithin } from './fitting-refund.ts';
+import { broughtCents, isSentLater, mostCash, refundsWithin } from './fitting-refund.ts';
 import { returnedSaleId, returnsOf } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
 
@@ -138,6 +138,8 @@ function notSentBefore(cloud: Cloud, saleId: string, refunds: Refunds): Refunds 
   return { ...Object.fromEntries(now), ...refundsWithin(Object.fromEntries(later), left) };
 }
 
+const cashOf = (refundedBy: Refunds): number => refundedCents({ metadata: { refundedBy } }, IN_CASH);
+
 /** Of a void, the money is in its metadata. */
 export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
   const { void: sentVoid, decidedRefund: _, ...metadata } = asRecord(sent.metadata);
@@ -158,10 +160,10 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
   // Of what returns had paid back by then, its till has paid back nothing. What it had not heard of is out twice.
   const heard = before ? heardRefundCents(given, returnedCents(cloud, before.id)) : 0;
   const most = before ? broughtCents(cloud, before.id, asked) - heard : mostCashOf(sent);
-  const handedBack = given.refundedBy ? refundsWithin(asked, most) : undefined;
+  const handedBack = given.refundedBy ? refundsWithin(asked, most, mostCash(cloud, String(sent.id))) : undefined;
   const paid = handedBack && before ? notSentBefore(cloud, before.id, handedBack) : handedBack;
   const refundedBy = otherRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
-  const aheadCents = paid ? inAllCents(asked) - most : 0;
+  const aheadCents = handedBack ? cashOf(asked) - cashOf(handedBack) : 0;
   const notSent = handedBack && paid ? inAllCents(handedBack) - inAllCents(paid) : 0;
   const refundedCents = notSent > 0 && { refundedCents: nonNegativeCents(given.refundedCents) + notSent };
   const noted = { ...given, refundedBy, ...refundedCents, ...(aheadCents > 0 && { aheadCents }) };

@@ -285,6 +285,28 @@ test.each(['as it was booked', 'changed since'])(
   },
 );
 
+const pickOf = (fulfilledSelectedQuantity: number) => ({
+  shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity }], decidedAt: ago(0) },
+});
+
+test.each([
+  ['packed, line by line', true, true, [16_000]],
+  ['packed, without a word about its lines', true, false, [16_000]],
+  ['found whole, and left where it was', false, true, []],
+])(
+  'cash that a till hands back, as it finds nothing of an order that a colleague had %s, has left the drawer once',
+  async (_, isPacked, isSaid, cases) => {
+    await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+    const packed = { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0), ...(isSaid && pickOf(5)) } };
+    await rep.push(
+      ...(isPacked ? [ofSale('order', -5), change('order', packed)] : [change('order', { metadata: pickOf(5) })]),
+    );
+    await manager.push(change('order', { metadata: pickOf(0) }));
+    const { paidTwice = {} } = (await cloud.row('transactions', 'order')).metadata;
+    expect([inDrawer('order'), Object.values<JsonRecord>(paidTwice).map(({ cents }) => cents)]).toEqual([0, cases]);
+  },
+);
+
 test('money for missing goods is a case once the order is called off, if nobody had said that any were missing', async () => {
   const shortPick = { lines: [{ itemId: 'said-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) };
   const ids = ['said', 'unsaid'];

@@ -34,6 +34,10 @@ export const isPickDecided = (cloud: Cloud, sale: Sale): boolean =>
     orderedLinesOf(cloud, sale.id).some((line) => line.unavailable_selected_quantity) ||
     hasTakenGoods(cloud, sale));
 
+/** What else is said to be missing of it counts no more. */
+export const isPickSettled = (cloud: Cloud, sale: Sale): boolean =>
+  isPickDecided(cloud, sale) || hasLeftWhole(cloud, sale);
+
 /** `at`: when somebody looked for its goods. */
 export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at: string): void {
   const { id } = sale;

@@ -655,6 +655,40 @@ test.each<[keyof typeof PAID_AT_ONCE, keyof typeof PAID_AT_ONCE, number]>([
   },
 );
 
+const settled = async (saleId: string) => {
+  const { amountCents } = await settleOutstandingSalePayment({ saleId, storeId, recordedBy: cashierId });
+  return { cash: 0 - amountCents };
+};
+
+const { nothing, short, void: voided } = PAID_AT_ONCE;
+
+test.each([
+  ['its rest was paid here, and then it was voided', 'part cash, part owed', [settled, voided]],
+  ['some was missing here, and then it was voided', 'store credit and cash', [short, voided]],
+])(
+  'all cash that is handed back for an order has left the drawer, though nothing was found of it at another till: %s',
+  async (_, way, here) => {
+    const customer = await createCustomer({ store_id: storeId, name: 'Efua', created_by: cashierId });
+    const saleId = await ORDERS[way]!.pay(customer.id);
+    await sync();
+    const before = await drawer();
+    setOnline(false);
+    let handedBack = 0;
+    for (const deed of here) handedBack += (await deed(saleId)).cash;
+    const takeUp = layAside();
+    setOnline(true);
+    await newDevice('kwabena');
+    handedBack += (await nothing(saleId)).cash;
+    await sync();
+    await takeUp();
+    await sync();
+    expect([before - (await drawer()), (await cloud.row('customers', customer.id)).credit_balance_cents]).toEqual([
+      handedBack,
+      -3000,
+    ]);
+  },
+);
+
 const THERE = {
   paid: (saleId: string) => settleOutstandingSalePayment({ saleId, storeId, recordedBy: cashierId }),
   cancelled: (saleId: string) =>
