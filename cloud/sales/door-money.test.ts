@@ -199,6 +199,26 @@ describe('not due any more', () => {
   });
 
   test.each([
+    ['cancelled', 4, cancel],
+    // By a till that knows of what was missing.
+    ['voided', 2, () => voidAll(12_800, 3200)],
+  ])('cash beyond what an order lacked is still asked for once that is %s', async (_, refunded, callOff) => {
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }];
+    await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+    await rep.push(
+      change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }),
+      shortRefundOf('order', refunded, AKUA),
+    );
+    await callOff();
+    const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+    const beyond = (refunded - 1) * 3200;
+    expect(Object.values<JsonRecord>(paidTwice).map(({ cents, closedAt }) => [cents, closedAt])).toEqual([
+      [beyond, undefined],
+    ]);
+    expect((await owed()) + inDrawer('order')).toBe(0 - beyond);
+  });
+
+  test.each([
     ['voided it', () => manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), {}) })), 0],
     ['was paid for it', () => manager.push(paid(16_000)), 16_000],
   ])(

@@ -3,6 +3,7 @@
 
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { HANDS_BACK } from '#lib/trade/money/money-back.ts';
+import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { inAllCents, type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { isShortRefund, NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
@@ -57,13 +58,23 @@ export function mostCash(cloud: Cloud, saleId: string, road: 'return' | 'shortPi
 
 /** Whoever packs hands out no payments on the account, which a Sales Rep is paid by. */
 const mostCashOfReturn = (cloud: Cloud, refund: JsonRecord): number =>
-  mostCash(cloud, String(returnedSaleId(refund)), isShortRefund(refund) ? 'shortPick' : 'return');
+  mostCash(cloud, String(returnedSaleId(refund)), isShortRefund(refund) ? 'shortPick' : 'return') +
+  notDueCents(cloud, refund);
 
 /** What is not cash has yet to go back, from here, where all is known that went back before. */
 const goneBeforeCents = (cloud: Cloud, saleId: string, refund: JsonRecord): number =>
   Object.keys(refundsOf(refund)).every(isSentLater)
     ? sumBy(returnsOf(cloud, saleId), (before) => inAllCents(refundsOf(before)))
     : 0;
+
+/**
+ * Paid without being due, and not given back: a till that was paid so, and whose return was refused, has handed it out with the
+ * goods. Nobody else gives anything back on the word that there was such a payment.
+ */
+const notDueCents = ({ db }: Cloud, refund: JsonRecord): number =>
+  sumBy(isVoided(refund) ? paidTwiceOf(db.get('transactions', returnedSaleId(refund)) ?? {}) : [], (paid) =>
+    paid.byCustomer && !paid.closed ? paid.cents : 0,
+  );
 
 /** Payments on the account had paid it, as the till of an undone return knew. With the void they stand there by themselves. */
 const paidBeforeVoidCents = (cloud: Cloud, sale_id: string): number =>
@@ -84,7 +95,7 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   // Its money may have gone back with the sale that was called off.
   if (isCalledOff(sale) || isVoided(refund)) {
     const before = isVoided(refund) ? paidBeforeVoidCents(cloud, sale.id) : 0;
-    return Math.min(worth, broughtCents(cloud, sale.id, refundsOf(refund)) + before);
+    return Math.min(worth, broughtCents(cloud, sale.id, refundsOf(refund)) + before + notDueCents(cloud, refund));
   }
   // Whoever paid once the order was packed has paid for nothing that was missing.
   const paidCents = isShortRefund(refund) ? saleMoney(cloud, sale).broughtCents - (sale.total_cents - worth) : worth;

@@ -4,7 +4,7 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { decidedRefundTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { wayOfTender } from '#lib/trade/money/money-back.ts';
-import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
+import { type PaidTwice, paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
@@ -112,6 +112,24 @@ export function closeGivenBackUnfound(cloud: Cloud, { id, store_id }: Sale): voi
   const closing = { closedAt: cloud.nowIso(), end: 'came_back' };
   if (transaction && given.length > 0)
     closePaidTwice(cloud, transaction, Object.fromEntries(given.map(({ at }) => [at, closing])));
+}
+
+/**
+ * Likewise with goods that came back to their till, before that had heard that the sale was called off: what it was paid has gone
+ * out again with the return that is refused now.
+ */
+export function closeReturnedUnheard(cloud: Cloud, saleId: string | null): void {
+  const isOpen = ({ by, closed }: PaidTwice) => !closed && by === cloud.workerId;
+  const sale = cloud.db.get('transactions', saleId);
+  const paid = paidTwiceOf(sale ?? {}).filter((paid) => paid.byCustomer && isOpen(paid));
+  if (!sale || paid.length === 0) return;
+  const refused = cloud.db.where('transactions', { payment_ref: saleId, outcome: 'refused' });
+  const handedBack = refused.flatMap((row) => paidTwiceOf(row).filter(isOpen));
+  const centsOf = (cases: PaidTwice[]) => sumBy(cases, ({ cents }) => cents);
+  if (centsOf(paid) !== centsOf(handedBack)) return;
+  const closing = { closedAt: cloud.nowIso(), end: 'came_back' };
+  const all = Object.fromEntries([...paid, ...handedBack].map(({ at }) => [at, closing]));
+  for (const row of [sale, ...refused]) closePaidTwice(cloud, row, all);
 }
 
 export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boolean {

@@ -89,13 +89,14 @@ export function closePaidTwice(cloud: Cloud, before: Row<'transactions'>, closin
 
 /**
  * Call as an order is called off by somebody who knew that `knownCents` had gone back: what was paid for goods that a colleague had packed
- * is among the money that its customer has back now, so nobody asks for it.
+ * is among the money that its customer has back now, so nobody asks for it. Cash that no refund tells of is none of that.
  */
 export function endCasesOfPacked(cloud: Cloud, saleId: string, knownCents = Infinity): void {
   for (const id of [saleId, shortRefundIdForSale(saleId)]) {
     const row = cloud.db.get('transactions', id);
     const ended = paidTwiceOf(row ?? {}).filter(
-      ({ packed, onAccount, closed, cents }) => packed && !closed && (onAccount || cents <= knownCents),
+      ({ packed, apart, onAccount, closed, cents }) =>
+        packed && !apart && !closed && (onAccount || cents <= knownCents),
     );
     if (!row || ended.length === 0) continue;
     const closing = { closedAt: cloud.nowIso(), end: 'written_off' };

@@ -36,6 +36,7 @@ import {
   ledgerRow,
   movement,
   ofSale,
+  operation,
   RICE,
   returnOf,
   sale,
@@ -306,6 +307,17 @@ test.each([
     expect([inDrawer('order'), Object.values<JsonRecord>(paidTwice).map(({ cents }) => cents)]).toEqual([0, cases]);
   },
 );
+
+test('what store credit had paid is handed out in cash by nobody who says to have been paid besides', async () => {
+  const metadata = { ...LATER.metadata, creditApplied: 16_000 };
+  await cashier.push(ledgerRow('payment', -16_000), sale('order', 5, { ...AKUA, metadata }));
+  await cashier.push(ledgerRow('debit', 16_000, { transaction_id: 'order', cause: 'credit_spent' }));
+  const paid = { id: 'order', payment_status: 'completed', metadata: { cash_paid_cents: 16_000 } };
+  await rep.push(operation('transactions', { transaction: paid }, 'update'));
+  const before = inDrawer('order');
+  await rep.push(change('order', { metadata: pickOf(1) }), shortRefundOf('order', 4, AKUA));
+  expect([before, inDrawer('order')]).toEqual([16_000, 16_000]);
+});
 
 test('money for missing goods is a case once the order is called off, if nobody had said that any were missing', async () => {
   const shortPick = { lines: [{ itemId: 'said-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) };

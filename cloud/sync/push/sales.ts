@@ -35,6 +35,7 @@ import { evenOutCalledOffStock, evenOutStock, noteEarlierVoid } from '../../sale
 import {
   closeGivenBack,
   closeGivenBackUnfound,
+  closeReturnedUnheard,
   foundNothing,
   isMissingPaidTwice,
   isVoidPaidTwice,
@@ -393,6 +394,7 @@ export const transactions: EntityHandler = {
     if (wasRemovedUnseen(authored, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, actor, id);
     settle?.();
     if (known && asRecord(asRecord(sent.metadata).void).at) closeGivenBack(cloud, id, sent.metadata);
+    if (!known && isReturn(sent) && isVoided(sent)) closeReturnedUnheard(cloud, returnedSaleId(sent));
     // Its till has taken cash that was not due.
     const isTold =
       sent.payment_status === 'completed' && caseCount(cloud.db.get('transactions', id)) > caseCount(known);

@@ -745,3 +745,16 @@ test.each<keyof typeof THERE>(['cancelled', 'voided'])(
     expect(await listPaidTwice(storeId)).toMatchObject([{ closed: { how: 'came_back' } }]);
   },
 );
+
+test.each<keyof typeof THERE>(['cancelled', 'voided'])(
+  'cash for an order that was %s at another till is asked for no more once it went back with its goods',
+  async (there) => {
+    const { before } = await payUnheard(there, ROADS.return);
+    await sync();
+    const cases = (await listPaidTwice(storeId)).map(({ cents, closed }) => [cents, closed?.how]);
+    const back = [10000, 'came_back'];
+    expect([(await drawer()) - before, cases]).toEqual([0, [back, back]]);
+    await newDevice();
+    expect((await drawer()) - before).toBe(0);
+  },
+);
