@@ -595,15 +595,43 @@ test.each<[string, () => Promise<unknown>]>([
       await rep.push(operation('customers', { name: 'Ama', phone: '0244000101' }));
     },
   ],
+  [
+    "giving them a number of nobody's, and theirs to an older entry",
+    async () => {
+      await edit(rep, 'customers', 'new', { phone: '0244999999' });
+      await edit(rep, 'customers', 'older', { phone: '0244000101' });
+    },
+  ],
+  [
+    'joining them to another one of that rep, and entering them anew',
+    async () => {
+      await edit(rep, 'customers', 'new', { phone: '0244000102' });
+      await rep.push(operation('customers', { name: 'Ama', phone: '0244000101' }));
+    },
+  ],
+  [
+    'entering them anew, where the manager had given them to that rep',
+    async () => {
+      const { userId: to_owner_id } = await cloud.signIn('akosua');
+      await edit(manager, 'customers', demoCustomerId('akua'), { name: 'Ama', phone: '0244000103' });
+      const path = `/stores/${manager.storeId}/customers/${demoCustomerId('akua')}/transfer`;
+      await manager.succeed('POST', path, { to_owner_id });
+      await edit(rep, 'customers', demoCustomerId('akua'), { phone: '0244999999' });
+      await rep.push(operation('customers', { name: 'Ama', phone: '0244000103' }));
+    },
+  ],
 ])("nobody gets another rep's customer unread by %s", async (_, take) => {
   await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
   await rep.push(operation('customers', { id: 'older', name: 'Ama' }));
   await pass(1);
   const other = await cloud.signIn('akosua', 'adum', cashier.deviceId);
-  await other.push(operation('customers', { id: 'new', name: 'Ama', phone: '0244000101' }));
+  await other.push(
+    operation('customers', { id: 'new', name: 'Ama', phone: '0244000101' }),
+    operation('customers', { name: 'Ama', phone: '0244000102' }),
+  );
   await take();
   expect(await readBy(manager, 'joined_accounts')).toEqual([
-    expect.stringMatching(/Ama, whom Akosua[^\n]* had brought/),
+    expect.stringMatching(/Ama, whom Akosua[^\n]* (had brought|looks after)/),
   ]);
 });
 

@@ -150,9 +150,11 @@ export function tellOfGained(authored: AuthoredOperation, { name, phone }: Row<'
     tellAsJoined(authored, `${withPhone(name, phone)} was entered anew, and now has: ${words.join(', ')}`);
 }
 
-/** Sales Reps are paid by whom they bring in. */
-const isPaidFor = ({ cloud, worker }: AuthoredOperation, { created_by, store_id }: Row<'customers'>): boolean =>
-  created_by !== worker.userId && membershipOf(cloud, store_id, created_by ?? '')?.role === 'agent';
+/** Sales Reps are paid by whom they bring in, and by what those in their book buy. */
+const isPaidFor = ({ cloud, worker }: AuthoredOperation, customer: Row<'customers'>): boolean =>
+  [customer.created_by, customer.primary_owner_id].some(
+    (id) => id !== worker.userId && membershipOf(cloud, customer.store_id, id ?? '')?.role === 'agent',
+  );
 
 /** Whoever changes the number of a colleague's customer could bring them in once more. Call before it is saved. */
 export function noteFormerPhone(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
@@ -172,16 +174,16 @@ export const formerlyWithPhone = ({ cloud }: AuthoredOperation, { store_id, phon
 export function tellOfTakenCustomer(
   authored: AuthoredOperation,
   entries: Row<'customers'>[],
-  { created_by: now }: Row<'customers'>,
+  { created_by: now, primary_owner_id }: Row<'customers'>,
 ): void {
   const { cloud, worker } = authored;
   for (const entry of entries) {
-    const { name, created_by: before } = entry;
-    const isTaken = before && before !== now && before !== worker.userId;
-    if (isTaken && (now || isPaidFor(authored, entry)))
+    const isLost = (id: string | null) => id && ![now, primary_owner_id, worker.userId].includes(id);
+    const before = [entry.created_by, entry.primary_owner_id].find(isLost);
+    if (before && (now || isPaidFor(authored, entry)))
       tellAsJoined(
         authored,
-        `${name}, whom ${displayName(cloud, before)} had brought in, counts for ${now ? displayName(cloud, now) : 'nobody'}`,
+        `${entry.name}, whom ${displayName(cloud, before)} ${before === entry.created_by ? 'had brought in' : 'looks after'}, counts for ${now ? displayName(cloud, now) : 'nobody'}`,
       );
   }
 }

@@ -133,6 +133,7 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
   if (isOlder)
     save(cloud, 'customers', { ...pick(saved, ['created_at', 'created_by']), id: loserId }, { isBackdated: true });
   if (isNews && loser) {
+    noteFormerPhone(authored, loser, winner);
     tellOfJoinedAccounts(authored, loser, winner);
     tellOfTakenCustomer(authored, [loser, winner], joined);
   }
@@ -219,11 +220,12 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
   else {
     tellOfOtherHolder(authored, customer, edited);
     noteFormerPhone(authored, customer, edited);
-    saveEdit(cloud, 'customers', customer, {
+    const saved = saveEdit(cloud, 'customers', customer, {
       ...changes,
       ...ofNobody(edited),
       profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(authored)),
     });
+    if ('phone' in changes) tellOfTakenCustomer(authored, formerlyWithPhone(authored, saved), saved);
   }
   chargePaidOrders(cloud, paidOrders);
 }
