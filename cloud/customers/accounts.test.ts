@@ -592,6 +592,21 @@ test("nobody takes over a customer's store credit unread, who had no phone numbe
   expect(await told('other_phone')).toEqual([expect.stringMatching(/had ₵500.00[^\n]+0244777021\)$/)]);
 });
 
+test.each([
+  ['a colleague', () => cashier, true],
+  ['the Sales Rep who says so', () => rep, false],
+])(
+  'another address of a customer who has paid for what is on its way, and was brought in by %s',
+  async (_, who, isRead) => {
+    const ama = { id: 'Ama', name: 'Ama', phone: '0244777030', address: 'Ring Road 5', town: 'Adum' };
+    await who().push(operation('customers', ama), sale('order', 5, { ...LATER, customer_id: 'Ama' }));
+    await edit(rep, 'customers', 'Ama', { address: 'House 7' });
+    expect(await readBy(manager, 'other_phone')).toEqual(
+      isRead ? [expect.stringMatching(/₵160.00 on its way: House 7, Adum, before Ring Road 5, Adum$/)] : [],
+    );
+  },
+);
+
 test('an old row in other words brings back nobody who was deleted', async () => {
   const back = { id: 'back', ...AKUA, payment_method: 'store_credit' };
   const credit = (cents: number) =>

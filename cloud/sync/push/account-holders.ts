@@ -80,6 +80,33 @@ function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: st
   });
 }
 
+const placeText = ({ address, town }: JsonRecord): string =>
+  [address, town].flatMap((part) => firstText(part) ?? []).join(', ') || 'no address';
+
+/**
+ * What a customer has paid for is delivered to where their entry says, and a Sales Rep sees none but their own. Call before it is
+ * saved.
+ */
+export function tellOfOtherAddress(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
+  const { cloud, actor, worker } = authored;
+  const { id, name, phone, created_by, primary_owner_id } = customer;
+  const isMoved = (['address', 'town', 'latitude', 'longitude'] as const).some(
+    (field) => (edited[field] ?? null) !== customer[field],
+  );
+  if (!isMoved || [created_by, primary_owner_id].includes(worker.userId)) return;
+  const cents = cloud.db.number(IN_ORDERS, id);
+  if (cents === 0) return;
+  const paid = formatCurrency(cents, actor.store.currency_code);
+  tellOf(cloud, {
+    store_id: actor.store.id,
+    by: worker.userId,
+    type: 'other_phone',
+    subject: `Addresses of customers changed by ${displayName(cloud, worker.userId)}`,
+    body: 'These customers have paid for orders that are still to be delivered, and those go to where their entry says. Please ask them whether that is right.',
+    line: `${withPhone(name, phone)}, ${paid} on its way: ${placeText(edited)}, before ${placeText(customer)}`,
+  });
+}
+
 /** A till without a network may still have their debt. */
 function noteOtherHolder({ cloud, worker }: AuthoredOperation, { id, name }: Row<'customers'>, now: string): void {
   save(cloud, 'other_holders', {

@@ -29,6 +29,7 @@ import {
   noteFormerPhone,
   tellOfGained,
   tellOfJoinedAccounts,
+  tellOfOtherAddress,
   tellOfOtherHolder,
   tellOfTakenCustomer,
 } from './account-holders.ts';
@@ -111,9 +112,10 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
       ...notKept('customers', winner, omit(typed, SAME_IN_TWINS)),
       ...notKept('customer_profiles', terms, typedTerms),
     ]);
-  if (!winner.is_default && !mayBoth(authored, 'customers:update'))
-    tellOfGained(authored, winner, Object.fromEntries(gained));
-  const saved = saveEdit(cloud, 'customers', winner, Object.fromEntries(gained));
+  const found = Object.fromEntries(gained);
+  if (mayBoth(authored, 'customers:update')) tellOfOtherAddress(authored, winner, { ...winner, ...found });
+  else if (!winner.is_default) tellOfGained(authored, winner, found);
+  const saved = saveEdit(cloud, 'customers', winner, found);
   // A colleague's customer would else be had by entering them anew, and giving the old entry the new number.
   const isOlder = isNews && !saved.is_default && loser !== undefined && loser.created_at < saved.created_at;
   const first = isOlder ? loser : saved;
@@ -219,6 +221,7 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
   if (twin) foldInto(authored, customer.id, twin, customer);
   else {
     tellOfOtherHolder(authored, customer, edited);
+    tellOfOtherAddress(authored, customer, edited);
     noteFormerPhone(authored, customer, edited);
     const saved = saveEdit(cloud, 'customers', customer, {
       ...changes,
