@@ -733,16 +733,20 @@ test('a transfer of an earlier build, whose movements had other ids, moves its g
   expect([await stock(), await stock(DEMO_BUSINESS.vanId)]).toEqual([0, before]);
 });
 
-test('no order bears the id of a delivery, whose goods would leave again as it is called off', async () => {
+test('no order bears the id of a delivery, whose goods would leave again as it is called off, or of what isolation gives back', async () => {
   const { id } = await keeper.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered: 50 }] });
   await keeper.succeed('POST', `/consignments/${id}/receive`);
+  await keeper.push(movement(5, { location_id: isolationId(keeper.storeId) }));
+  const back = { product_id: RICE, quantity_base: 5 };
+  const released = await keeper.succeed('POST', `/stores/${keeper.storeId}/isolation/release`, back);
   const before = await stock();
   const order = (orderId: string) => [
     sale(orderId, 1, { ...AT_DOOR, ...AKUA }),
     operation('order_cancellations', { sale_id: orderId, reason: 'Changed their mind' }),
     ofSale(orderId, -1),
   ];
-  expect(await areTaken(rep, ...order(id))).toEqual([false, false, false]);
+  for (const taken of [id, released.isolation_adjustment.id])
+    expect(await areTaken(rep, ...order(taken))).toEqual([false, false, false]);
   expect(await areTaken(rep, ...order('honest'))).toEqual([true, true, true]);
   expect(await stock()).toBe(before);
   // Nor does what somebody counts under the id of an order pass for its goods.

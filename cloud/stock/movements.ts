@@ -369,9 +369,9 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
     holdToCount(cloud, location, count, { ...known, created_at });
 }
 
-const SHIPPED = wordGroup('consignment', 'transfer');
+const SHIPPED = wordGroup('consignment', 'transfer', 'isolation_release');
 
-/** A sale of this id would count what a delivery or a transfer moves as its own goods. */
+/** A sale of this id would count what a delivery or a transfer moves as its own goods, or what isolation gives back. */
 export const hasShippedGoods = (cloud: Cloud, id: string): boolean =>
   (['transfers', 'consignments'] as const).some((table) => cloud.db.get(table, id)) ||
   cloud.db.where('inventory_adjustments', { reference_id: id }).some((row) => SHIPPED.includes(row.reference_type));
