@@ -18,14 +18,14 @@ const PUBLIC = {
   products: ['price_cents', ...OFFER],
   product_uom_stacks: ['sell_price_cents', 'conversion_factor', ...OFFER, ...SOLD_BY],
   store_product_sell_options: ['sell_price_cents', 'is_active'],
-  store_settings: ['max_product_discount_percent'],
+  store_settings: ['max_product_discount_percent', 'block_partner_minimum_order'],
 };
 
 /** What a price hangs on. */
 const PRICED = {
   ...PUBLIC,
   price_book_sell_options: ['sell_price_cents', 'deleted_at'],
-  partners: ['price_book_id', 'parent_partner_id', 'is_active', 'deleted_at'],
+  partners: ['price_book_id', 'parent_partner_id', 'minimum_order_cents', 'is_active', 'deleted_at'],
   partner_outlets: ['is_active'],
   partner_members: ['deleted_at'],
   price_books: ['valid_from', 'valid_to', 'is_active'],

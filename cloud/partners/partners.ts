@@ -1,4 +1,5 @@
 import { businessDateInTimezone, isCalendarDay } from '#lib/calendar/index.ts';
+import { partnerMinimumCents } from '#lib/trade/money/partner-minimum.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pricedBetween, type Times } from '../core/past-prices.ts';
@@ -76,7 +77,20 @@ function servedBetween(cloud: Cloud, store: Store, id: string | null, times: Tim
   return isServed ? partnersBetween(cloud, id, times) : [];
 }
 
-type Sold = Pick<Row<'transactions'>, 'customer_id' | 'partner_id' | 'price_book_id' | 'created_at'>;
+type Sold = Pick<Row<'transactions'>, 'customer_id' | 'partner_id' | 'price_book_id' | 'created_at' | 'total_cents'>;
+
+/** Tills sell less to no member, if the outlet has it so. */
+function reachesMinimum(cloud: Cloud, store: Store, { partner_id, total_cents }: Sold, times: Times): boolean {
+  const settings = pricedBetween(cloud, 'store_settings', cloud.db.get('store_settings', store.id), ...times);
+  if (!settings.every((then) => then?.block_partner_minimum_order)) return true;
+  return servedBetween(cloud, store, partner_id, times).some(({ minimum_order_cents: own, parent_partner_id }) => {
+    const parents = partnersBetween(cloud, parent_partner_id, times);
+    const minimums = [...parents, ...(parents.length > 0 ? [] : [undefined])].map((parent) =>
+      partnerMinimumCents(own, parent?.minimum_order_cents),
+    );
+    return total_cents >= Math.min(...minimums);
+  });
+}
 
 /** Whether the sale's book was that by which its customer's partner bought, at any time between the two. */
 export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, times: Times): boolean {
@@ -87,7 +101,8 @@ export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, times: Times
     .flatMap((then) => (then.price_book_id ? then : partnersBetween(cloud, then.parent_partner_id, times)))
     .some(({ price_book_id }) => price_book_id === book.id);
   const terms = pricedBetween(cloud, 'price_books', book, ...times);
-  return isTheirs && terms.some((then) => then?.is_active && isValidOn(store, then, created_at));
+  const isValid = terms.some((then) => then?.is_active && isValidOn(store, then, created_at));
+  return isTheirs && isValid && reachesMinimum(cloud, store, sale, times);
 }
 
 /** The customer's partner, unless it is archived or switched off at this outlet. */

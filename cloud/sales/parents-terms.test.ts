@@ -2,8 +2,8 @@
 // has no book of its own in the way.
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '#lib/values.ts';
-import { cashier, cloud, manager, pass } from '#tests/adum.ts';
-import { AKUA, RICE, sale } from '../testing/operations.ts';
+import { cashier, cloud, manager, pass, rep, visit } from '#tests/adum.ts';
+import { AKUA, LATER, RICE, sale } from '../testing/operations.ts';
 
 const ask = async (path: string, body: object = {}, method = 'POST') =>
   (await manager.succeed(method, `/stores/${manager.storeId}${path}`, body)).data;
@@ -40,4 +40,27 @@ test.each<[string, { own?: number; isOver?: boolean; by: 'book' | 'coupon' }, is
   const line = { ...payload.items[0], unit_price_cents: 2880, subtotal_cents: 2880 };
   await cashier.push({ ...row, payload: { ...payload, items: [line] } });
   expect(await cloud.rows('unapproved_prices')).toHaveLength(Number(isNamed));
+});
+
+test.each([
+  ['a bag', 1, {}, true, 1],
+  ['a bag, of an order that had been for a hundred', 100, LATER, true, 1],
+  ['a bag, where the outlet only warns', 1, {}, false, 0],
+  ['a hundred bags', 100, {}, true, 0],
+])('a member buys %s at a price that is for ₵2,000 and more', async (_, bags, terms, isBlocked, times) => {
+  const price_book_id = await newBook('Wholesale', 2900);
+  const partner = await ask('/partners', { name: 'Traders', price_book_id, minimum_order_cents: 200_000 });
+  await ask(`/partners/${partner.id}/members`, AKUA);
+  const policy = { block_partner_minimum_order: isBlocked };
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('PUT', `/stores/${manager.storeId}/partner-minimum-order-policy`, policy);
+  await rep.pull();
+  await pass(1);
+  const served = { ...AKUA, ...terms, visit_id: 'visit', partner_id: partner.id, price_book_id };
+  const { payload, ...row } = sale('sold', bags, { total_cents: bags * 2900, ...served });
+  const line = { ...payload.items[0], unit_price_cents: 2900, subtotal_cents: bags * 2900 };
+  await rep.push(visit('visit', AKUA), { ...row, payload: { ...payload, items: [line] } });
+  const change = { customer_confirmed: true, items: [{ id: 'sold-line', quantity: 1 }] };
+  if (terms === LATER) await rep.succeed('PATCH', '/orders/sold/booking', change);
+  expect(await cloud.rows('unapproved_prices')).toHaveLength(times);
 });

@@ -1,3 +1,4 @@
+import { partnerMinimumCents } from '#lib/trade/money/partner-minimum.ts';
 import { firstText } from '#lib/values.ts';
 
 interface PartnerTermsInput {
@@ -10,7 +11,7 @@ interface PartnerTermsInput {
 /** A group's own terms where it has any, else its parent's. */
 export function resolveEffectivePartnerCommercialTerms(terms: PartnerTermsInput = {}) {
   const ownMinimum = Math.max(0, terms.ownMinimumOrderCents ?? 0);
-  const minimum = ownMinimum || Math.max(0, terms.parentMinimumOrderCents ?? 0);
+  const minimum = partnerMinimumCents(ownMinimum, terms.parentMinimumOrderCents);
   const notices = firstText(terms.ownNotices, terms.parentNotices);
   return {
     minimum_order_cents: minimum,
