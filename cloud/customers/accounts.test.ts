@@ -470,6 +470,16 @@ test('what the card terminal is said to have paid of an order that was paid alre
   ]);
 });
 
+test('so is what it is said to have paid beyond an order that somebody else has put onto the account', async () => {
+  const part = ledgerRow('payment', -100, { transaction_id: 'order' });
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), part);
+  const paid = { id: 'order', payment_status: 'completed', metadata: { card_paid_cents: 1_000_000 } };
+  await cashier.push(operation('transactions', { transaction: paid }, 'update'));
+  await pass(1);
+  await cashier.push();
+  expect([await owed(), (await readBy(manager, 'given_credit')).length]).toEqual([15_900 - 1_000_000, 1]);
+});
+
 test('whoever gives store credit as a card payment that paid nothing is read about, and change is cash', async () => {
   const byCard = (id: string, cents: number, more = {}) =>
     ledgerRow('payment', -cents, { id, tender: 'card', ...more });

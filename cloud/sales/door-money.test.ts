@@ -321,12 +321,15 @@ describe('not due any more', () => {
         colleague.push(...cardRows().map((row) => ({ ...row, outbox_author_token: proof }))),
       16_000,
     ],
-  ])('who is paid %s, though a colleague had said in their name that it was cash', async (_, pay, slip) => {
+    ['by card has that on the slip, whatever proof of theirs could be copied,', () => byCard(cashier), 16_000, true],
+  ])('who is paid %s, though a colleague had said in their name that it was cash', async (...row) => {
+    const [, pay, slip, isCopied = false] = row;
     const before = inDrawers();
     await cashier.push(sale('order', 5, AT_DOOR));
     const { outbox_author_token } = await cashier.succeed('POST', '/sync/schema-handshake', {});
     const colleague = await cloud.signIn('yaw', 'adum', cashier.deviceId);
-    await colleague.push({ ...paid(16_000), queued_by_user_id: cashier.userId });
+    const named = { ...paid(16_000), queued_by_user_id: cashier.userId };
+    await colleague.push(isCopied ? { ...named, outbox_author_token } : named);
     await pass(1);
     await pay(colleague, outbox_author_token);
     expect([inDrawers() - before, onSlip()]).toEqual([16_000, slip]);

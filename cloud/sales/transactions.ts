@@ -433,12 +433,13 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
 
 /**
  * What the card terminal has paid for an order on nobody's account that a colleague was paid for, or called off, unheard. A colleague
- * may have said before in their name that it was cash.
+ * may have said before in their name, or with a copy of their proof, that it was cash.
  */
 function byCardNotDue(cloud: Cloud, before: Transaction, sent: JsonRecord): number {
+  if (!isPaidByCard(sent) || !isPaidOrCalledOff(cloud, before)) return 0;
   const tender = cloud.db.get('sale_tenders', before.id);
   const isOwn = tender?.paid_by === cloud.workerId && tender.paid_said_by === saidBy(cloud);
-  return isPaidByCard(sent) && !isOwn && isPaidOrCalledOff(cloud, before) ? byCardCents(sent.metadata) : 0;
+  return Math.max(0, byCardCents(sent.metadata) - (isOwn ? byCardCents(before.metadata) : 0));
 }
 
 /** What a colleague had said of it in their name is the same cash. */

@@ -69,7 +69,7 @@ import {
 } from '../../sales/transactions.ts';
 import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
-import { noteCardPayments } from './given-credit.ts';
+import { awaitReason, noteCardPayments } from './given-credit.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { madeMsOf } from './later-changes.ts';
 import { noEarlierThanSent } from './made-at.ts';
@@ -296,6 +296,8 @@ function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Ro
   });
   const payment = paidBesides(cloud, known).find(({ id }) => !paidBefore.has(id));
   if (payment) authored.found.set('payment', payment);
+  const onAccount = cloud.db.get('credit_transactions', firstText(payment?.id));
+  if (onAccount?.tender === 'card') awaitReason(authored, onAccount);
   const after = cloud.db.get('sales', known.id);
   if (!before || !after) return;
   followStage(cloud, before, after, changedAt(authored));
