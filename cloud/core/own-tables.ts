@@ -342,7 +342,7 @@ export const merged_ids = table({ id: key, winner_id: text });
 export const other_holders = table({ id: key, user_id: text, sent_by: text.orNull, at: time, change: text });
 
 /** Numbers that customers had until somebody else than whoever brought them in gave them another. */
-export const former_phones = table({ id: key, store_id: text, phone_key: text, customer_id: text });
+export const former_phones = table({ id: key, store_id: text, phone_key: text, customer_id: text, until: time });
 
 export const customer_owner_history = table({
   id: key,

@@ -635,6 +635,13 @@ test.each<[string, () => Promise<unknown>]>([
   ]);
 });
 
+test('a customer who is entered by a cashier under the number that another one had by mistake goes unread', async () => {
+  await rep.push(operation('customers', { id: 'new', name: 'Ama', phone: '0244000101' }));
+  await edit(manager, 'customers', 'new', { phone: '0244000110' });
+  await cashier.push(operation('customers', { name: 'Kofi', phone: '0244000101' }));
+  expect(await messages()).toEqual([]);
+});
+
 test('a visit that came to nothing stays in its month, and one that was begun by mistake goes unread', async () => {
   await pass(50);
   const discard = (id: string) => operation('agent_visits', { id, agent_user_id: rep.userId, deleted: true }, 'delete');
@@ -1099,6 +1106,7 @@ async function sellAsRep(deviceId: string, role = 'agent') {
     owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/role`, { role });
   await give('agent');
   await (await cloud.signIn('esi', 'adum', deviceId)).push(sale('hers'));
+  await pass(0.01);
   await give(role);
 }
 

@@ -2,6 +2,7 @@
 // somebody else: those who run the outlet read of it.
 
 import { formatCurrency } from '#lib/money.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { mayStillClearSql } from '#lib/trade/money/ledger-rows.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
@@ -189,13 +190,43 @@ export function noteFormerPhone(authored: AuthoredOperation, customer: Row<'cust
   const { id: customer_id, store_id, phone } = customer;
   const phone_key = customerPhoneKey(phone);
   if (!phone_key || customerPhonesMatch(phone, firstText(edited.phone)) || !isPaidFor(authored, customer)) return;
-  save(cloud, 'former_phones', { id: `${customer_id}:${phone_key}`, store_id, phone_key, customer_id });
+  save(cloud, 'former_phones', {
+    id: `${customer_id}:${phone_key}`,
+    store_id,
+    phone_key,
+    customer_id,
+    until: cloud.nowIso(),
+  });
 }
 
-export const formerlyWithPhone = ({ cloud }: AuthoredOperation, { store_id, phone }: Row<'customers'>) =>
-  cloud.db
-    .where('former_phones', { store_id, phone_key: customerPhoneKey(phone) })
-    .flatMap(({ customer_id }) => cloud.db.get('customers', customer_id) ?? []);
+/** Whoever is paid for a customer has been by then, and numbers that were given up are handed out anew. */
+const FORMER_MS = 91 * DAY_MS;
+
+/** Call with a customer who has a number from now on. */
+export function tellOfFormerPhone(authored: AuthoredOperation, customer: Row<'customers'>): void {
+  const { cloud, worker } = authored;
+  const { id, store_id, phone } = customer;
+  const holders = [customer.created_by, customer.primary_owner_id];
+  const isRep = (userId: string | null) => membershipOf(cloud, store_id, userId ?? '')?.role === 'agent';
+  if (!holders.some(isRep)) return;
+  const name = displayName(cloud, worker.userId);
+  for (const { customer_id, until } of cloud.db.where('former_phones', {
+    store_id,
+    phone_key: customerPhoneKey(phone),
+  })) {
+    const former = cloud.db.get('customers', customer_id);
+    const by = [former?.created_by, former?.primary_owner_id].find((userId) => userId && !holders.includes(userId));
+    if (!former || !by || by === worker.userId || former.id === id || until < toIso(cloud.now() - FORMER_MS)) continue;
+    tellOf(cloud, {
+      store_id,
+      by: worker.userId,
+      type: 'joined_accounts',
+      subject: `Customers entered by ${name} under the former number of another one`,
+      body: 'Please see whether they are the same person: Sales Reps are paid for the customers whom they bring in.',
+      line: `${withPhone(customer.name, phone)}, before ${former.name}, whom ${displayName(cloud, by)} ${by === former.created_by ? 'had brought in' : 'looks after'}`,
+    });
+  }
+}
 
 /** Call with the entries of one customer, and with the one that goes on. */
 export function tellOfTakenCustomer(

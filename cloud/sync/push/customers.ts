@@ -25,8 +25,8 @@ import { tellOverruled } from '../../messages/overruled.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { claimCustomer } from '../../stores/own-records.ts';
 import {
-  formerlyWithPhone,
   noteFormerPhone,
+  tellOfFormerPhone,
   tellOfGained,
   tellOfJoinedAccounts,
   tellOfOtherAddress,
@@ -181,7 +181,7 @@ function add(authored: AuthoredOperation, id: string): void {
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
   chargePaidOrders(cloud, paidOrders);
-  tellOfTakenCustomer(authored, formerlyWithPhone(authored, entered), entered);
+  tellOfFormerPhone(authored, entered);
   const inWords = () => `new customer ${fields.name}`;
   const madeBy = entered.created_by;
   tellOfEarlierPay(cloud, authored.worker, { paidBy: 'customer', id, time: firstText(created_at), inWords, madeBy });
@@ -228,7 +228,7 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
       ...ofNobody(edited),
       profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(authored)),
     });
-    if ('phone' in changes) tellOfTakenCustomer(authored, formerlyWithPhone(authored, saved), saved);
+    if ('phone' in changes) tellOfFormerPhone(authored, saved);
   }
   chargePaidOrders(cloud, paidOrders);
 }
