@@ -37,6 +37,7 @@ const message = record('Message', {
       'lowered_goals',
       'missing_goals',
       'given_credit',
+      'owed_too_much',
       'lost_money',
       'made_up',
       'written_off',

@@ -19,6 +19,7 @@ import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../custom
 import { openOrder } from '../customers/open-orders.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { takeOffDebt } from './off-the-debt.ts';
+import { noteDebt } from './owed-too-much.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
 import { countAsCash, countAsOwed, hasGoneAsCash, isOverdue } from './unknown-debtors.ts';
@@ -110,7 +111,7 @@ const chargedBy = (cloud: Cloud, { id, payment_method, cashier_id }: Sale): stri
 function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
   const holder = accountHolderOf(cloud, sale);
   if (!holder) return;
-  saveLedgerRow(cloud, {
+  const row = saveLedgerRow(cloud, {
     id: missingDebtIdForSale(sale.id),
     store_id: sale.store_id,
     customer_id: holder.id,
@@ -121,6 +122,7 @@ function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
     recorded_by: standInFor(cloud, sale)?.recorded_by ?? chargedBy(cloud, sale),
     deleted_at: amount_cents > 0 ? null : cloud.nowIso(),
   });
+  if (amount_cents > 0) noteDebt(cloud, row);
 }
 
 /**

@@ -2,7 +2,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
-import { evaluateBusinessCreditLimit, isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
+import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { exactUnitCents, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/money/product-prices.ts';
 import { amountsOfLines, decomposeLine } from '#lib/trade/money/tax.ts';
 import { type ResolvedTaxConfig, resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
@@ -31,6 +31,7 @@ import { keepIds } from './kept-ids.ts';
 import { hasShortPickDecision, linesOf, ROUNDING_CENTS, saveLines } from './lines.ts';
 import { discountOf, noteLowPrices } from './low-prices.ts';
 import { evenOutStock } from './order-stock.ts';
+import { creditVerdict } from './owed-too-much.ts';
 import { returnState } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
@@ -171,15 +172,8 @@ function priceLine(tax: ResolvedTaxConfig, sent: JsonRecord, line: JsonRecord | 
 /** Where the outlet only warns, the till has asked. */
 function assertWithinCreditLimit(cloud: Cloud, sale: Sale, deltaCents: number): void {
   const customer = cloud.db.get('customers', sale.customer_id);
-  const profile = cloud.db.get('customer_profiles', customer?.profile_id ?? null);
   if (!customer || isPaidAtDoor(sale.payment_method)) return;
-  const verdict = evaluateBusinessCreditLimit({
-    isBusiness: [customer.party_type, profile?.kind].includes('business'),
-    balanceCents: customer.credit_balance_cents,
-    limitCents: profile?.credit_limit_cents,
-    block: cloud.db.get('store_settings', sale.store_id)?.block_business_credit_limit,
-    deltaCents,
-  });
+  const verdict = creditVerdict(cloud, customer, deltaCents);
   if (verdict.action !== 'block') return;
   const [due, limit] = [verdict.projectedDue, verdict.limitCents].map((cents) => formatCurrency(cents, sale.currency));
   throw refuse('CREDIT_LIMIT', `${customer.name} would owe ${due}. Their credit limit is ${limit}.`);

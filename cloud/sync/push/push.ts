@@ -25,6 +25,7 @@ import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
 import { tellOfEnteredFinds, tellOfExplainedLosses } from '../../sales/found-losses.ts';
 import { noteSoldAtBriefPrices, noteSoldBefore, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
+import { tellOfOwedTooMuch } from '../../sales/owed-too-much.ts';
 import { tellOfUnpaidAtDoor } from '../../sales/paid-at-door.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfNotHandedOver, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
@@ -110,6 +111,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     agreed_prices: tellApprover,
     sold_before: noteSoldBefore,
     given_credit: tellOfGivenCredit,
+    owed_too_much: tellOfOwedTooMuch,
     delivered_in_vain: tellOfPackedAsItWas,
     not_handed_over: tellOfNotHandedOver,
     explained_losses: tellOfExplainedLosses,

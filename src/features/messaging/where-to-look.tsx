@@ -34,6 +34,7 @@ const PAGES: Partial<Record<string, Path | Path[]>> = {
   other_device: '/merchant/devices',
   other_name: '/users',
   other_phone: '/customers',
+  owed_too_much: '/customers',
   packed_short: '/bayloft/count',
   payout_account: '/escrow-payout-report',
   received_twice: '/bayloft/movements',

@@ -1,0 +1,58 @@
+// An outlet may let a business owe only so much. Its tills refuse more, and what one has sold is taken all the same: two
+// without a network may each have been within the limit. Those who run the outlet read of it.
+import { formatCurrency } from '#lib/money.ts';
+import { evaluateBusinessCreditLimit } from '#lib/trade/money/credit-limit.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import type { LedgerRow } from '../customers/ledger.ts';
+import { displayName } from '../members/members.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
+import { tellOf } from '../messages/send.ts';
+import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
+
+/** Whether the account may grow by `deltaCents`, as the tills are asked too. */
+export function creditVerdict(cloud: Cloud, customer: Row<'customers'>, deltaCents: number) {
+  const profile = cloud.db.get('customer_profiles', customer.profile_id);
+  return evaluateBusinessCreditLimit({
+    isBusiness: [customer.party_type, profile?.kind].includes('business'),
+    balanceCents: customer.credit_balance_cents,
+    limitCents: profile?.credit_limit_cents,
+    block: cloud.db.get('store_settings', customer.store_id)?.block_business_credit_limit,
+    deltaCents,
+  });
+}
+
+/** Null where they may owe what they do. */
+function limitPassed(cloud: Cloud, customer: Row<'customers'>): number | null {
+  const verdict = creditVerdict(cloud, { ...customer, credit_balance_cents: 0 }, customer.credit_balance_cents);
+  return verdict.action === 'block' ? verdict.limitCents : null;
+}
+
+/** Call with what a sale has left on an account. Its payment may come right behind. */
+export function noteDebt(cloud: Cloud, { id, store_id, customer_id, transaction_id }: LedgerRow): void {
+  const [sale, customer] = [cloud.db.get('sales', transaction_id), cloud.db.get('customers', customer_id)];
+  // What is to be paid at the door, or by a cheque, is no credit yet.
+  if (!sale || !customer || sale.payment_method === 'cod' || CLEARS_LATER.includes(sale.payment_method)) return;
+  if (limitPassed(cloud, customer) === null) return;
+  const news = { kind: 'owed_too_much', record_id: id, store_id, user_id: sale.cashier_id, about: customer.id };
+  gather(cloud, news, ROWS_COME_WITHIN_MS);
+}
+
+export function tellOfOwedTooMuch(cloud: Cloud, { store, by, about }: Gathered): void {
+  const customer = cloud.db.get('customers', about);
+  const limitCents = customer ? limitPassed(cloud, customer) : null;
+  if (!customer || limitCents === null) return;
+  const [owed, limit] = [customer.credit_balance_cents, limitCents].map((cents) =>
+    formatCurrency(cents, store.currency_code),
+  );
+  tellOf(cloud, {
+    store_id: store.id,
+    by,
+    type: 'owed_too_much',
+    subject: `Sold beyond a credit limit by ${displayName(cloud, by)}`,
+    body: 'These customers owe more than the outlet lets them. A till without a network may not have known what they owed already. Please see whether that is all right.',
+    at: cloud.nowIso(),
+    line: `${customer.name} owes ${owed}, with a limit of ${limit}`,
+  });
+}
