@@ -2,10 +2,15 @@
 // read who takes such an order over, calls it off, packs it short, or puts on a visit what a colleague had delivered.
 
 import { formatCurrency } from '#lib/money.ts';
+import { toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
+import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, can } from '../members/access.ts';
+import { heardSinceMs } from '../devices/syncs.ts';
+import { type Actor, can, membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { tellOfEarlierOrder } from './earlier-pay.ts';
 import { saleNumber } from './sale-number.ts';
@@ -43,6 +48,47 @@ export function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, sale
   tellAsTaken(cloud, store, { ...orderOf(cloud, sale), by: userId, of, how: `put on a visit to ${customer}` });
 }
 
+/** What their till could show them since it was in touch: whom they cover, whom nobody had claimed, and who is on their round. */
+const WAS_SHOWN = `SELECT 1 FROM customers c WHERE id = @customer AND (
+  EXISTS (SELECT 1 FROM customer_service_covers WHERE customer_id = c.id AND rep_user_id = @rep AND deleted_at IS NULL
+    AND (ends_at IS NULL OR ends_at > @since))
+  OR EXISTS (SELECT 1 FROM customer_owner_history WHERE customer_id = c.id AND created_at > @since
+    AND COALESCE(from_owner, @rep) = @rep)
+  OR EXISTS (SELECT 1 FROM agent_route_stops stop JOIN agent_routes route ON route.id = stop.route_id
+    WHERE stop.customer_id = c.id AND route.agent_user_id = @rep AND (stop.deleted_at IS NULL OR stop.deleted_at > @since)))`;
+
+/** Whoever hands over what a colleague has booked, or was given an order, is paid for that there. */
+function isPaidForOwnWork(cloud: Cloud, visit: Row<'agent_visits'>, orderId: string | null | undefined): boolean {
+  const order = cloud.db.get('sales', orderId);
+  const { cashier_id, fulfillment_status: stage, fulfillment_visit_id } = order ?? {};
+  const isCarried = isAtOrPast(stage ?? 'placed', 'packed') && !DELIVERED.includes(stage);
+  return order !== undefined && (cashier_id === visit.agent_user_id || isCarried || fulfillment_visit_id === visit.id);
+}
+
+interface Served {
+  visit_id?: unknown;
+  customer_id?: unknown;
+  /** What a payment pays. */
+  transaction_id?: string | null;
+}
+
+/**
+ * Sales Reps are paid by what they sell to the customers in their book, and by what these pay them. Call with what was sold or paid
+ * on a visit, once both are here.
+ */
+export function tellOfOthersCustomer(cloud: Cloud, { visit_id, customer_id, transaction_id }: Served): void {
+  const visit = cloud.db.get('agent_visits', firstText(visit_id));
+  const customer = cloud.db.get('customers', survivorId(cloud, 'customers', firstText(customer_id)));
+  if (!visit || !customer?.primary_owner_id) return;
+  const [{ agent_user_id: rep, store_id }, of] = [visit, customer.primary_owner_id];
+  const isRep = (userId: string) => membershipOf(cloud, store_id, userId)?.role === 'agent';
+  if (of === rep || !isRep(of) || !isRep(rep) || isPaidForOwnWork(cloud, visit, transaction_id)) return;
+  const since = toIso(heardSinceMs(cloud, store_id, rep));
+  const store = cloud.db.get('stores', store_id);
+  if (!store || cloud.db.first(WAS_SHOWN, { customer: customer.id, rep, since })) return;
+  tellAsTaken(cloud, store, { by: rep, what: `customer ${customer.name}`, of, how: 'put on a visit' });
+}
+
 export const orderOf = (cloud: Cloud, { id, total_cents: cents }: Row<'sales'>) => ({
   what: saleNumber(cloud, id),
   cents,
@@ -65,7 +111,7 @@ export function tellAsTaken(cloud: Cloud, store: Row<'stores'>, { by, what, of, 
     by,
     type: 'taken_orders',
     subject: `Work of colleagues changed by ${name}`,
-    body: `${name} has taken over, called off or packed short these orders of colleagues, or has put on a visit what they had delivered. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
+    body: `${name} has taken over, called off or packed short these orders of colleagues, or has put on a visit what they had delivered, or a customer in their book. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
     at: cloud.nowIso(),
     line: `${what} of ${displayName(cloud, of)},${amount} ${how}`,
   };

@@ -23,6 +23,7 @@ import { mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
 import { tellOfWorkAfterwards } from '../messages/earlier-pay.ts';
+import { tellOfOthersCustomer } from '../messages/taken-orders.ts';
 import { chargeAwaited, chargeBeforePayment, mayHaveAccount } from '../sales/account-debts.ts';
 import { linesOf } from '../sales/lines.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
@@ -264,6 +265,9 @@ function bookAsAsked(cloud: Cloud, charge: Charge): void {
   try {
     tellOfWorkAfterwards(cloud, { store, userId: charge.user_id }, asRecord(charge.checkout));
     book(cloud, charge);
+    const { visit_id, cartItems } = asRecord(charge.checkout);
+    const transaction_id = asRecords(cartItems).length > 0 ? null : charge.sale_id;
+    tellOfOthersCustomer(cloud, { visit_id, customer_id: charge.customer_id, transaction_id });
   } finally {
     Object.assign(cloud, { userId, deviceKey, heardMs });
   }

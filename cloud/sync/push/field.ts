@@ -20,7 +20,7 @@ import { can } from '../../members/access.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
-import { tellOfTakenDelivery } from '../../messages/taken-orders.ts';
+import { tellOfOthersCustomer, tellOfTakenDelivery } from '../../messages/taken-orders.ts';
 import { noteUnseenRemoval, tellOfUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
   type AuthoredOperation,
@@ -94,6 +94,9 @@ function discardVisit(authored: AuthoredOperation, id: string, known: Row<'agent
 /** Links what had come before its visit. Until now the drawer of its day was expected to hold the payments. */
 function linkEarlierWork({ cloud, actor, worker }: AuthoredOperation, visit: Row<'agent_visits'>): void {
   const { sales, payments } = linkToVisit(cloud, visit);
+  for (const payment of payments) tellOfOthersCustomer(cloud, payment);
+  for (const { id, cashier_id, ...sold } of sales)
+    tellOfOthersCustomer(cloud, { ...sold, transaction_id: cashier_id === visit.agent_user_id ? null : id });
   for (const { amount_cents, created_at: time } of payments) {
     const amount = formatCurrency(Math.abs(amount_cents), actor.store.currency_code);
     const inWords = () => `payment of ${amount}, taken on a ${visitText(cloud, visit)}`;

@@ -43,6 +43,7 @@ import { isPaidInShop } from '../../field/visits.ts';
 import { displayName, senderText } from '../../members/members.ts';
 import { isJustHeard, noteEarlierDebt } from '../../messages/earlier-figures.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
+import { tellOfOthersCustomer } from '../../messages/taken-orders.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount, standInFor } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
@@ -526,6 +527,7 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   if (isAtDoor && (isPayment || row.type === 'debit')) noteSpentCredit(authored, row, owedBefore);
   if (row.type === 'payment') tellOfEarlierDay(authored, row.created_at);
   if (['payment', 'debit'].includes(row.type)) tellNamed(authored, row.visit_id, row.recorded_by);
+  if (isPayment) tellOfOthersCustomer(cloud, row);
   const givesCredit = row.amount_cents < 0 && !isPayment && !isForMissingGoods(authored, row.id);
   if (givesCredit || row.tender === 'card') awaitReason(authored, row);
   if (row.type === 'debit') {

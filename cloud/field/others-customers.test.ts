@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, cashier, cloud, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
+import { demoMemberId } from '#tests/cloud.ts';
+import { AT_DOOR, change, delivered, ledgerRow, ofSale, operation, RICE, sale } from '../testing/operations.ts';
+
+const customer_id = 'hers';
+const ofHers = { customer_id, visit_id: 'visit' };
+const sells = (at: JsonRecord = { customer_id }) =>
+  rep.push(visit('visit', at), sale('order', 5, { ...AT_DOOR, ...ofHers }));
+
+const give = (path: string, body: object) =>
+  manager.succeed('POST', `/stores/${manager.storeId}/customers/${customer_id}/${path}`, body);
+
+test.each<[string, () => Promise<unknown>, number]>([
+  ['visits and sells to', sells, 1],
+  ['sells on a visit elsewhere to', () => sells({}), 1],
+  [
+    'is paid on a visit elsewhere, of which is heard later, by',
+    () => rep.push(ledgerRow('payment', -3200, ofHers), visit('visit')),
+    1,
+  ],
+  [
+    'sells by wallet to',
+    async () => {
+      await rep.push(visit('visit'));
+      await cloud.configure({ wallet_outcomes: true });
+      const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 16_000, store_id: rep.storeId, customer_id };
+      const { registration_proof } = await rep.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+      const items = [{ product_id: RICE, quantity: 5, unit_price_cents: 3200, subtotal_cents: 16_000 }];
+      await rep.succeed('POST', '/payments/direct-receive', {
+        ...wallet,
+        visit_id: 'visit',
+        registration_proof,
+        items,
+        subtotal_cents: 16_000,
+      });
+    },
+    1,
+  ],
+  [
+    'hands over what a colleague has sold to',
+    async () => {
+      await cashier.push(
+        sale('order', 5, { ...AT_DOOR, customer_id }),
+        ledgerRow('debit', 16_000, { customer_id, transaction_id: 'order' }),
+      );
+      await rep.push(
+        ofSale('order', -5),
+        change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      );
+      await rep.push(
+        visit('visit', { customer_id }),
+        ledgerRow('payment', -16_000, { ...ofHers, transaction_id: 'order' }),
+        delivered('order'),
+      );
+    },
+    0,
+  ],
+  ['covers', () => give('covers', { rep_user_id: rep.userId, reason: 'Leave' }).then(() => sells()), 0],
+  [
+    'has on the round',
+    async () => {
+      const stops = [{ customer_id, sequence: 1 }];
+      const body = { agent_user_id: rep.userId, weekday: 1, stops };
+      await manager.succeed('PUT', `/stores/${manager.storeId}/field-plan/routes`, body);
+      await sells();
+    },
+    0,
+  ],
+  [
+    'had until their phone lost its network',
+    async () => {
+      await give('transfer', { to_owner_id: rep.userId });
+      await rep.pull();
+      await pass(1);
+      await give('transfer', { to_owner_id: cashier.userId });
+      await sells();
+    },
+    0,
+  ],
+])(
+  "who %s a customer in another Sales Rep's book is read about, unless their phone has shown that customer",
+  async (...of) => {
+    const [, serve, told] = of;
+    await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, {
+      role: 'agent',
+    });
+    await pass(1);
+    const hers = { created_by: cashier.userId, primary_owner_id: cashier.userId };
+    await cashier.push(operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101', ...hers }));
+    await cloud.advanceClock(1000);
+    await rep.pull();
+    await serve();
+    expect(await readBy(manager, 'taken_orders')).toEqual(
+      Array(told).fill(expect.stringMatching(/customer Ama of Akosua/)),
+    );
+  },
+);
