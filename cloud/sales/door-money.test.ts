@@ -469,6 +469,24 @@ describe('who is paid at the door for an order', () => {
   });
 
   test.each([
+    ['nothing', 0, 16_000],
+    ['the same', 16_000, 16_000],
+    ['the same, as their till has heard', 16_000, 32_000],
+  ])(
+    'by card, and says so at an earlier till, has that on the slip where a colleague had said %s',
+    async (_, before, cents) => {
+      const byCard = (card_paid_cents: number) => change('order', { metadata: { card_paid_cents } });
+      const slip = onSlip();
+      await rep.push(sale('order', 5, AT_DOOR));
+      await pass(0.5);
+      if (before > 0) await rep.push(byCard(before));
+      await pass(0.5);
+      await cashier.push(byCard(cents), paid());
+      expect([inDrawer('order'), onSlip() - slip]).toEqual([0, 16_000]);
+    },
+  );
+
+  test.each([
     ['in cash, as earlier tills say it', [paid()], false, [16_000, 0]],
     ['in cash, as earlier tills say it, and come later', [paid()], true, [16_000, 0]],
     ['by card', byTerminal, false, [0, 16_000]],

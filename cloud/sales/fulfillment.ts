@@ -21,7 +21,7 @@ import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
 import { deliveryTimes, stageMetadata } from './stages.ts';
 import { notePacked } from './taken-for-orders.ts';
-import { isTakenHome, mergeMetadata, openDetails, stageAfter, withCardTime } from './transactions.ts';
+import { byCardCents, isTakenHome, mergeMetadata, openDetails, stageAfter, withCardTime } from './transactions.ts';
 
 export const FULFIL = 'orders:fulfill';
 
@@ -159,7 +159,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, said: JsonRecord, at
   });
   const merged = mergeMetadata(transaction?.metadata, details);
   const metadata: JsonRecord = {
-    ...(transaction ? withCardTime(cloud, transaction, merged) : merged),
+    ...(transaction ? withCardTime(cloud, transaction, merged, byCardCents(details) > 0) : merged),
     ...delivered,
     ...stageMetadata(stage),
   };

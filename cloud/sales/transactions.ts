@@ -323,7 +323,7 @@ function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transact
   return visitPaidOn(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null;
 }
 
-const byCardCents = (details: unknown): number => nonNegativeCents(asRecord(details).card_paid_cents);
+export const byCardCents = (details: unknown): number => nonNegativeCents(asRecord(details).card_paid_cents);
 
 /** Of a sale that comes again, as far as it was known. */
 export const expectedCash = (cloud: Cloud, known: Transaction, sent: JsonRecord): number =>
@@ -338,15 +338,17 @@ const saidBy = ({ userId }: Cloud): string | null => userId;
 const isPaidByCard = ({ payment_status, total_cents, metadata }: JsonRecord): boolean =>
   payment_status === 'completed' && total_cents == null && byCardCents(metadata) > 0;
 
-/** Call with the details of an order before and after a device has changed them. The terminal's slip shows it on that day. */
+/**
+ * Call with the details of an order before and after a device has changed them, and whether it `says` that somebody was paid by card:
+ * also as much as a colleague has said before. The terminal's slip shows it on that day.
+ */
 export function withCardTime(
   cloud: Cloud,
   { id, metadata, payment_status }: Transaction,
   after: JsonRecord,
-  sent: JsonRecord = {},
+  says = false,
 ): JsonRecord {
-  const isOwnWord = payment_status === 'pending' && isPaidByCard(sent);
-  if (!isOwnWord && byCardCents(after) <= byCardCents(metadata)) return after;
+  if (!(says && payment_status === 'pending') && byCardCents(after) <= byCardCents(metadata)) return after;
   save(cloud, 'sale_tenders', { id, card_by: saidBy(cloud) });
   const cardPaidAt = toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now());
   return { ...after, cardPaidAt, cardPaidBy: cloud.workerId };
@@ -664,7 +666,7 @@ export function laterNotes(cloud: Cloud, { notes, cashier_id, metadata }: Transa
 function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undefined, sent: Sent): Transaction {
   const [isSale, isVoid] = [!isReturn(before ?? sent), isVoided(sent)];
   const merged = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
-  const metadata = before ? withCardTime(cloud, before, merged, sent) : merged;
+  const metadata = before ? withCardTime(cloud, before, merged, isPaidByCard(sent)) : merged;
   const known = cloud.db.get('sales', sent.id);
   const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata, isVoid));
   const delivered = deliveryTimes(cloud, {
