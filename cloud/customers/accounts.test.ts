@@ -618,23 +618,28 @@ test.each([
 );
 
 test.each([
-  ['beyond the credit limit that the outlet blocks, is read about', 4, 1, false, 1],
-  ['within it, is not', 3, 1, false, 0],
-  ['beyond it, where the outlet only warns, is not', 4, 0, false, 0],
-  ['beyond it, and pays at once, is not', 4, 1, true, 0],
-])('what a business gets on account %s', async (_, bags, block, isPaid, read) => {
-  const of = { customer_id: 'friend' };
-  const friend = { id: 'friend', name: 'Friend Ltd', party_type: 'business', credit_limit_cents: 10_000 };
-  await manager.push(operation('customers', friend));
-  const owner = await cloud.signIn('abena');
-  const policy = { block_business_credit_limit: block };
-  await owner.succeed('PUT', `/stores/${owner.storeId}/business-credit-policy`, policy);
-  await rep.push(saleOnAccount('sold', bags, of), ledgerRow('debit', bags * 3200, { ...of, transaction_id: 'sold' }));
-  if (isPaid) await rep.push(ledgerRow('payment', -3200, of));
-  await pass(1);
-  await rep.push();
-  expect(await readBy(manager, 'owed_too_much')).toHaveLength(read);
-});
+  ['beyond the credit limit that the outlet blocks, is read about', 4, 1, {}, 1],
+  ['beyond it, for a cheque that is nowhere, is read about', 4, 1, { method: 'cheque' }, 1],
+  ['within it, is not', 3, 1, {}, 0],
+  ['beyond it, where the outlet only warns, is not', 4, 0, {}, 0],
+  ['beyond it, and pays at once, is not', 4, 1, { isPaid: true }, 0],
+])(
+  'what a business gets on account %s',
+  async (_, bags, block, { method = 'on_account', isPaid }: JsonRecord, read) => {
+    const of = { customer_id: 'friend' };
+    const friend = { id: 'friend', name: 'Friend Ltd', party_type: 'business', credit_limit_cents: 10_000 };
+    await manager.push(operation('customers', friend));
+    const owner = await cloud.signIn('abena');
+    const policy = { block_business_credit_limit: block };
+    await owner.succeed('PUT', `/stores/${owner.storeId}/business-credit-policy`, policy);
+    const sold = saleOnAccount('sold', bags, { ...of, payment_method: method });
+    await rep.push(sold, ledgerRow('debit', bags * 3200, { ...of, transaction_id: 'sold' }));
+    if (isPaid) await rep.push(ledgerRow('payment', -3200, of));
+    await pass(1);
+    await rep.push();
+    expect(await readBy(manager, 'owed_too_much')).toHaveLength(read);
+  },
+);
 
 test('an old row in other words brings back nobody who was deleted', async () => {
   const back = { id: 'back', ...AKUA, payment_method: 'store_credit' };

@@ -2,7 +2,6 @@
 // without a network may each have been within the limit. Those who run the outlet read of it.
 import { formatCurrency } from '#lib/money.ts';
 import { evaluateBusinessCreditLimit } from '#lib/trade/money/credit-limit.ts';
-import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import type { LedgerRow } from '../customers/ledger.ts';
@@ -32,8 +31,8 @@ function limitPassed(cloud: Cloud, customer: Row<'customers'>): number | null {
 /** Call with what a sale has left on an account. Its payment may come right behind. */
 export function noteDebt(cloud: Cloud, { id, store_id, customer_id, transaction_id }: LedgerRow): void {
   const [sale, customer] = [cloud.db.get('sales', transaction_id), cloud.db.get('customers', customer_id)];
-  // What is to be paid at the door, or by a cheque, is no credit yet.
-  if (!sale || !customer || sale.payment_method === 'cod' || CLEARS_LATER.includes(sale.payment_method)) return;
+  // What is to be paid at the door is no credit yet. A cheque may never clear.
+  if (!sale || !customer || sale.payment_method === 'cod') return;
   if (limitPassed(cloud, customer) === null) return;
   const news = { kind: 'owed_too_much', record_id: id, store_id, user_id: sale.cashier_id, about: customer.id };
   gather(cloud, news, ROWS_COME_WITHIN_MS);
