@@ -602,20 +602,34 @@ test("nobody takes over a customer's store credit unread, who had no phone numbe
   expect(await told('other_phone')).toEqual([expect.stringMatching(/had ₵500.00[^\n]+0244777021\)$/)]);
 });
 
-test.each([
-  ['a colleague', () => cashier, true],
-  ['the Sales Rep who says so', () => rep, false],
-])(
-  'another address of a customer who has paid for what is on its way, and was brought in by %s',
-  async (_, who, isRead) => {
-    const ama = { id: 'Ama', name: 'Ama', phone: '0244777030', address: 'Ring Road 5', town: 'Adum' };
-    await who().push(operation('customers', ama), sale('order', 5, { ...LATER, customer_id: 'Ama' }));
-    await edit(rep, 'customers', 'Ama', { address: 'House 7' });
-    expect(await readBy(manager, 'other_phone')).toEqual(
-      isRead ? [expect.stringMatching(/₵160.00 on its way: House 7, Adum, before Ring Road 5, Adum$/)] : [],
-    );
-  },
-);
+const MOVED = { address: 'House 7' };
+const HERS = { primary_owner_id: DEMO_PEOPLE.akosua.id };
+
+test.each<[string, () => TestTill, JsonRecord, (typeof saleOnAccount)[], JsonRecord, number]>([
+  ['a Sales Rep for what a customer has paid for', () => rep, {}, [sale], MOVED, 1],
+  ['a Sales Rep for what a customer owes', () => rep, {}, [saleOnAccount], MOVED, 1],
+  ["a Sales Rep for a colleague's customer, before they order", () => rep, HERS, [], MOVED, 1],
+  ["a manager for what a Sales Rep's customer has ordered", () => manager, HERS, [sale], MOVED, 1],
+  ['a manager for what any other customer has ordered', () => manager, {}, [sale], MOVED, 0],
+  ['the first visit', () => rep, {}, [sale], { latitude: 6.69, longitude: -1.62 }, 0],
+])('another address is read about if it comes from %s', async (_, who, of, ordered, change, read) => {
+  const ama = { id: 'Ama', name: 'Ama', phone: '0244777030', address: 'Ring Road 5', town: 'Adum', ...of };
+  const orders = ordered.map((order) => order('order', 5, { ...LATER, customer_id: 'Ama' }));
+  await cashier.push(operation('customers', ama), ...orders);
+  await edit(who(), 'customers', 'Ama', change);
+  const line = expect.stringMatching(/: House 7, Adum, before Ring Road 5, Adum$/);
+  expect(await readBy(await cloud.signIn('abena'), 'other_phone')).toEqual(Array(read).fill(line));
+});
+
+test('nobody who owes becomes somebody else unread, by a first number and then another name', async () => {
+  const of = { customer_id: 'Ama' };
+  await manager.push(operation('customers', { id: 'Ama', name: 'Ama' }), saleOnAccount('sold', 5, of));
+  await manager.push(ledgerRow('debit', 16_000, { ...of, transaction_id: 'sold' }));
+  for (const change of [{ phone: '0244777031' }, { name: 'Auntie Ama' }]) await edit(rep, 'customers', 'Ama', change);
+  expect(await readBy(manager, 'other_phone')).toEqual([]);
+  await edit(rep, 'customers', 'Ama', { name: 'Kofi' });
+  expect(await readBy(manager, 'other_phone')).toEqual([expect.stringMatching(/owed ₵160.00, now Kofi/)]);
+});
 
 test.each([
   ['beyond the credit limit that the outlet blocks, is read about', 4, 1, {}, 1],

@@ -602,10 +602,11 @@ test.each<[string, () => Promise<unknown>]>([
       await edit(rep, 'customers', 'older', { phone: '0244000101' });
     },
   ],
+  ['making one of two of theirs', () => edit(rep, 'customers', 'new', { phone: '0244000102' })],
   [
-    'joining them to another one of that rep, and entering them anew',
+    'making a business of them and entering them anew',
     async () => {
-      await edit(rep, 'customers', 'new', { phone: '0244000102' });
+      await edit(rep, 'customers', 'new', { party_type: 'business' });
       await rep.push(operation('customers', { name: 'Ama', phone: '0244000101' }));
     },
   ],

@@ -7,7 +7,7 @@ import { fieldWord } from '#lib/trade/field-words.ts';
 import { mayStillClearSql } from '#lib/trade/money/ledger-rows.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
-import { customerPhoneKey, customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
+import { customerKindOf, customerPhoneKey, customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
@@ -18,8 +18,10 @@ import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOf, withPhone } from '../../messages/send.ts';
 import type { AuthoredOperation } from './operation.ts';
 
-const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AND buyer_payment_status = 'paid'
+const ON_ITS_WAY = `SELECT total(total_cents) FROM sales WHERE customer_id = ?
   AND fulfillment_status IN ${OPEN_STAGES.list} AND NOT ${CALLED_OFF.sql('lifecycle_status')}`;
+
+const IN_ORDERS = `${ON_ITS_WAY} AND buyer_payment_status = 'paid'`;
 
 const IN_CHEQUES = `SELECT total(0 - amount_cents) FROM credit_transactions entry WHERE customer_id = ? AND ${mayStillClearSql('entry')}`;
 
@@ -60,9 +62,7 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   const isSamePhone = before ? customerPhonesMatch(before, after) : !after || cents > 0;
   const name = String(edited.name);
   const isNamesake = () => cloud.db.first(NAMESAKE, customer.store_id, name, customer.id) !== undefined;
-  // Whoever owes is asked at their number, whatever they are called.
-  const isSameName =
-    name === customer.name || (before && cents > 0) || (isStillCalled(customer.name, name) && !isNamesake());
+  const isSameName = name === customer.name || (isStillCalled(customer.name, name) && !isNamesake());
   if (isSamePhone && isSameName) return;
   const now = withPhone(edited.name, after);
   const isServed = !isSamePhone && hasTerms(authored, customer);
@@ -84,27 +84,31 @@ function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: st
 const placeText = ({ address, town }: JsonRecord): string =>
   [address, town].flatMap((part) => firstText(part) ?? []).join(', ') || 'no address';
 
+const IN_BOOK = `SELECT 1 FROM customers WHERE id = @id AND @user IN (created_by, primary_owner_id) UNION ALL
+  SELECT 1 FROM customer_service_covers WHERE customer_id = @id AND rep_user_id = @user AND ends_at IS NULL AND deleted_at IS NULL`;
+
 /**
- * What a customer has paid for is delivered to where their entry says, and a Sales Rep sees none but their own. Call before it is
- * saved.
+ * What customers order is delivered to where their entry says. Any two of these are unusual: a Sales Rep changes the address, of
+ * a customer in a colleague's book, while something is on its way there. Call before it is saved.
  */
 export function tellOfOtherAddress(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
   const { cloud, actor, worker } = authored;
-  const { id, name, phone, created_by, primary_owner_id } = customer;
-  const isMoved = (['address', 'town', 'latitude', 'longitude'] as const).some(
-    (field) => (edited[field] ?? null) !== customer[field],
-  );
-  if (!isMoved || [created_by, primary_owner_id].includes(worker.userId)) return;
-  const cents = cloud.db.number(IN_ORDERS, id);
-  if (cents === 0) return;
-  const paid = formatCurrency(cents, actor.store.currency_code);
+  const { id, name, phone, latitude, longitude } = customer;
+  // Whoever visits them first says where they are.
+  const isElsewhere = latitude !== null && (edited.latitude !== latitude || edited.longitude !== longitude);
+  if (placeText(edited) === placeText(customer) && !isElsewhere) return;
+  if (cloud.db.first(IN_BOOK, { id, user: worker.userId })) return;
+  const cents = cloud.db.number(ON_ITS_WAY, id);
+  const unusual = [worker.member.role === 'agent', customer.primary_owner_id !== null, cents > 0];
+  if (unusual.filter(Boolean).length < 2) return;
+  const goods = cents > 0 ? `, ${formatCurrency(cents, actor.store.currency_code)} on its way` : '';
   tellOf(cloud, {
     store_id: actor.store.id,
     by: worker.userId,
     type: 'other_phone',
     subject: `Addresses of customers changed by ${displayName(cloud, worker.userId)}`,
-    body: 'These customers have paid for orders that are still to be delivered, and those go to where their entry says. Please ask them whether that is right.',
-    line: `${withPhone(name, phone)}, ${paid} on its way: ${placeText(edited)}, before ${placeText(customer)}`,
+    body: 'What these customers order is delivered to where their entry says. Please ask them whether that is right.',
+    line: `${withPhone(name, phone)}${goods}: ${placeText(edited)}, before ${placeText(customer)}`,
   });
 }
 
@@ -189,7 +193,11 @@ export function noteFormerPhone(authored: AuthoredOperation, customer: Row<'cust
   const { cloud } = authored;
   const { id: customer_id, store_id, phone } = customer;
   const phone_key = customerPhoneKey(phone);
-  if (!phone_key || customerPhonesMatch(phone, firstText(edited.phone)) || !isPaidFor(authored, customer)) return;
+  // Whoever looks for them goes by both.
+  const isFoundStill =
+    customerPhonesMatch(phone, firstText(edited.phone)) &&
+    customerKindOf(customer.party_type) === customerKindOf(edited.party_type);
+  if (!phone_key || isFoundStill || !isPaidFor(authored, customer)) return;
   save(cloud, 'former_phones', {
     id: `${customer_id}:${phone_key}`,
     store_id,
@@ -244,4 +252,13 @@ export function tellOfTakenCustomer(
         `${entry.name}, whom ${displayName(cloud, before)} ${before === entry.created_by ? 'had brought in' : 'looks after'}, counts for ${now ? displayName(cloud, now) : 'nobody'}`,
       );
   }
+}
+
+/** A colleague is paid for one less, and a Sales Rep's till shows them neither. */
+export function tellOfOneOfTwo(authored: AuthoredOperation, loser: Row<'customers'>, winner: Row<'customers'>): void {
+  const { cloud, worker } = authored;
+  const { name, created_by } = loser;
+  if (worker.member.role !== 'agent' || created_by !== winner.created_by || !isPaidFor(authored, loser)) return;
+  const colleague = displayName(cloud, created_by);
+  tellAsJoined(authored, `${name} and ${winner.name}, whom ${colleague} had brought in, count as one`);
 }

@@ -29,6 +29,7 @@ import {
   tellOfFormerPhone,
   tellOfGained,
   tellOfJoinedAccounts,
+  tellOfOneOfTwo,
   tellOfOtherAddress,
   tellOfOtherHolder,
   tellOfTakenCustomer,
@@ -138,6 +139,7 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
     noteFormerPhone(authored, loser, winner);
     tellOfJoinedAccounts(authored, loser, winner);
     tellOfTakenCustomer(authored, [loser, winner], joined);
+    tellOfOneOfTwo(authored, loser, winner);
   }
   if (isNews) mergeCustomer(cloud, loserId, winner.id);
 }
