@@ -82,12 +82,12 @@ const CUT = `(SELECT total(0 - cut.amount_cents) FROM payment_allocations paid
 
 /**
  * SQL over a ledger row `payment` that has paid nothing but sales. People type the words for a card on a cash payment as well,
- * but only for a card one of its sales holds how much the card has paid.
+ * but only for a card one of its sales holds that cards have paid as much. Somebody else may have said more of it.
  */
 export const IS_UNKNOWN_CARD_PAYMENT = `payment.type = 'payment' AND payment.tender IS NULL
   AND payment.notes = '${CARD_PAYMENT_NOTES}' AND EXISTS (SELECT 1 FROM payment_allocations share
     JOIN transactions sale ON sale.id = share.sale_id WHERE share.credit_transaction_id = payment.id
-    AND ${BY_UNKNOWN_CARD} IN (share.amount_cents, share.amount_cents + ${LEFT_OVER}))
+    AND ${BY_UNKNOWN_CARD} >= share.amount_cents)
   AND ${LEFT_OVER} BETWEEN 0 AND ${CUT}`;
 
 /** Runs once the shares and sales of such payments are here too. */
