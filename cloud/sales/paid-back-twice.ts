@@ -102,12 +102,16 @@ export function closeGivenBack(cloud: Cloud, id: string, metadata: unknown): voi
   endCasesOfPacked(cloud, id, nonNegativeCents(sent.refundedCents));
 }
 
+/** Whoever else sends it could have the money themselves. */
+const isOwnCase = (cloud: Cloud, { by, closed }: PaidTwice): boolean =>
+  !closed && by === cloud.workerId && cloud.senderId === null;
+
 /** Likewise with an order of which their till found nothing, before that had heard any news. */
 export function closeGivenBackUnfound(cloud: Cloud, { id, store_id }: Sale): void {
   const transaction = cloud.db.get('transactions', id);
   const since = toIso(heardSinceMs(cloud, store_id));
   const given = paidTwiceOf(transaction ?? {}).filter(
-    ({ byCustomer, by, at, closed }) => byCustomer && !closed && by === cloud.workerId && at > since,
+    (paid) => paid.byCustomer && paid.at > since && isOwnCase(cloud, paid),
   );
   const closing = { closedAt: cloud.nowIso(), end: 'came_back' };
   if (transaction && given.length > 0)
@@ -119,7 +123,7 @@ export function closeGivenBackUnfound(cloud: Cloud, { id, store_id }: Sale): voi
  * out again with the return that is refused now.
  */
 export function closeReturnedUnheard(cloud: Cloud, saleId: string | null): void {
-  const isOpen = ({ by, closed }: PaidTwice) => !closed && by === cloud.workerId;
+  const isOpen = (paid: PaidTwice) => isOwnCase(cloud, paid);
   const sale = cloud.db.get('transactions', saleId);
   const paid = paidTwiceOf(sale ?? {}).filter((paid) => paid.byCustomer && isOpen(paid));
   if (!sale || paid.length === 0) return;
