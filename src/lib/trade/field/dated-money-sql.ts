@@ -5,7 +5,7 @@ import { bookingChangesSql, bookingWasChangedSql } from '../orders/booking-chang
 import { CALLED_OFF, calledOffAtSql } from '../orders/called-off.ts';
 import { deliveredAtSql, wasDeliveredLaterSql } from '../orders/delivery-time.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED } from '../orders/fulfillment-stage.ts';
-import { leftBehindSql, SUPPLIED_SHARE_SQL, soldTotalSql } from '../orders/short-supply.ts';
+import { SUPPLIED_SHARE_SQL } from '../orders/short-supply.ts';
 
 export type MoneyKind = 'van' | 'collected' | 'booked' | 'returned';
 
@@ -31,9 +31,9 @@ export function ofVisits(condition: string, days: ReturnType<typeof inDays>): As
   return { store: '?1', sale: isOne('s.visit_id'), entry: isOne('ct.visit_id'), ...days };
 }
 
-/** Over a sale `s`. */
-const SOLD = soldTotalSql('s');
-const LEFT_BEHIND = leftBehindSql('s');
+/** Over a sale `s`: nobody is paid for what was missing, whatever was handed back for it. */
+const LEFT_BEHIND = 's.short_supply_goods_cents';
+const SOLD = `(s.total_cents - ${LEFT_BEHIND})`;
 
 const IS_CALLED_OFF = CALLED_OFF.sql('s.lifecycle_status');
 
@@ -56,7 +56,7 @@ export const hasStood = (since: string): string =>
 const IS_RETURN = `r.status = 'completed' AND t.deleted_at IS NULL AND t.payment_method IS NOT 'replacement'
   AND +s.fulfillment_status IN ${HANDED_OVER.list}`;
 
-/** What an order was packed without is handed back before the rest is handed over. It counts with that. */
+/** What an order was packed without is handed back before the rest is handed over, and has never been sold. */
 const WAS_LEFT_BEHIND = `iif(${IS_DELIVERED}, t.created_at < ${DELIVERED_AT}, FALSE)`;
 
 const RETURNS = 'transactions t CROSS JOIN sale_returns r ON r.id = t.id CROSS JOIN sales s ON s.id = r.sale_id';
@@ -159,18 +159,11 @@ const MOVEMENTS: Movement[] = [
   },
   {
     kind: 'returned',
-    at: DELIVERED_AT,
-    cents: 'r.total_refund_cents',
-    from: RETURNS_OF_SALES,
-    where: `${IS_DELIVERED} AND ${IS_RETURN} AND ${WAS_LEFT_BEHIND} AND ${hasStood(DELIVERED_AT)}`,
-  },
-  {
-    kind: 'returned',
     at: CALLED_OFF_AT,
     cents: 'r.total_refund_cents',
     goes: true,
     from: RETURNS_OF_SALES,
-    where: `${IS_UNDONE} AND ${IS_RETURN} AND ${CALLED_OFF_AT} > iif(${WAS_LEFT_BEHIND}, ${DELIVERED_AT}, t.created_at)`,
+    where: `${IS_UNDONE} AND ${IS_RETURN} AND NOT ${WAS_LEFT_BEHIND} AND ${CALLED_OFF_AT} > t.created_at`,
   },
 ];
 

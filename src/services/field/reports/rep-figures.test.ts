@@ -142,6 +142,21 @@ test('an order that is packed short counts with what was there, on the road as i
   expect(delivered.focusProducts.items[0]?.actual).toBe(before.focusProducts.items[0]!.actual + 1);
 });
 
+test('nobody is paid for missing goods whose money was handed back', async () => {
+  const { sell } = await atStop();
+  const saleId = await sell(4000, { fulfillment_mode: 'deliver_later' });
+  const [item] = (await salesService.getSaleDetail(storeId, saleId))!.items;
+  const lines = [{ itemId: item!.id, fulfilledSelectedQuantity: 1 }];
+  await commitShortPick({ saleId, storeId, actorId: YAW, lines, isMarketplace: false, online: false });
+  expect(await loadFieldOwnReport(ownDay())).toMatchObject({ bookedCents: 2000, vanSaleCents: 0 });
+  await updateRow('sales', saleId, { fulfillment_status: 'delivered' });
+  expect(await loadFieldOwnReport(ownDay())).toMatchObject({
+    vanSaleCents: 2000,
+    takingsCents: 2000,
+    returnedCents: 0,
+  });
+});
+
 test('money that pays a sale of the same day counts once', async () => {
   const { sell, collect } = await atStop();
   await sell(1000);
