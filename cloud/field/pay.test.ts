@@ -602,6 +602,14 @@ test.each<[string, () => Promise<unknown>]>([
       await edit(rep, 'customers', 'older', { phone: '0244000101' });
     },
   ],
+  [
+    'giving their number to an older entry that is in their book',
+    async () => {
+      const { userId: to_owner_id } = await cloud.signIn('akosua');
+      await manager.succeed('POST', `/stores/${manager.storeId}/customers/older/transfer`, { to_owner_id });
+      await edit(rep, 'customers', 'older', { phone: '0244000101' });
+    },
+  ],
   ['making one of two of theirs', () => edit(rep, 'customers', 'new', { phone: '0244000102' })],
   [
     'making a business of them and entering them anew',

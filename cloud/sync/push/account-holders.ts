@@ -66,7 +66,7 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   if (isSamePhone && isSameName) return;
   const now = withPhone(edited.name, after);
   const isServed = !isSamePhone && hasTerms(authored, customer);
-  if (cents === 0 && !isServed) noteOtherHolder(authored, customer, now);
+  if (cents === 0 && !isServed && !isOutOfBook(authored, customer)) noteOtherHolder(authored, customer, now);
   else tellAsChanged(authored, worker.userId, `${accountText(authored, customer)}, now ${now}`);
 }
 
@@ -81,11 +81,15 @@ function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: st
   });
 }
 
-const placeText = ({ address, town }: JsonRecord): string =>
-  [address, town].flatMap((part) => firstText(part) ?? []).join(', ') || 'no address';
-
 const IN_BOOK = `SELECT 1 FROM customers WHERE id = @id AND @user IN (created_by, primary_owner_id) UNION ALL
   SELECT 1 FROM customer_service_covers WHERE customer_id = @id AND rep_user_id = @user AND ends_at IS NULL AND deleted_at IS NULL`;
+
+/** A Sales Rep's till shows no customers of a colleague. Whoever changes one could bring them in once more. */
+const isOutOfBook = ({ cloud, worker }: AuthoredOperation, { id, primary_owner_id }: Row<'customers'>): boolean =>
+  worker.member.role === 'agent' && primary_owner_id !== null && !cloud.db.first(IN_BOOK, { id, user: worker.userId });
+
+const placeText = ({ address, town }: JsonRecord): string =>
+  [address, town].flatMap((part) => firstText(part) ?? []).join(', ') || 'no address';
 
 /**
  * What customers order is delivered to where their entry says. Any two of these are unusual: a Sales Rep changes the address, of
@@ -244,8 +248,11 @@ export function tellOfTakenCustomer(
 ): void {
   const { cloud, worker } = authored;
   for (const entry of entries) {
-    const isLost = (id: string | null) => id && ![now, primary_owner_id, worker.userId].includes(id);
-    const before = [entry.created_by, entry.primary_owner_id].find(isLost);
+    // They are paid by the one as well as by the other.
+    const isLost = (id: string | null, after: string | null) => id !== after && id !== worker.userId;
+    const before =
+      (isLost(entry.created_by, now) && entry.created_by) ||
+      (isLost(entry.primary_owner_id, primary_owner_id) && entry.primary_owner_id);
     if (before && (now || isPaidFor(authored, entry)))
       tellAsJoined(
         authored,
