@@ -174,19 +174,22 @@ describe('not due any more', () => {
     },
   );
 
-  const voidAll = (cash: number, knownCents = 0) =>
-    manager.push(sale('order', 5, { ...AKUA, ...voided(ago(0), { cash }, knownCents) }));
+  const voidAll = (refundedBy: JsonRecord, knownCents = 0) =>
+    manager.push(sale('order', 5, { ...AKUA, ...voided(ago(0), refundedBy, knownCents) }));
 
-  test.each([
-    ['given back with all others by a void that had not heard of it', () => voidAll(16_000), 1],
-    ['left out of what a void gives back', () => voidAll(12_800, 3200), 0],
+  test.each<[string, () => Promise<unknown>, open: number, way?: string]>([
+    ['given back with all others by a void that had not heard of it', () => voidAll({ cash: 16_000 }), 1],
+    ['left out of what a void gives back', () => voidAll({ cash: 12_800 }, 3200), 0],
     ['left out of what a cancellation gives back', cancel, 0],
-  ])('cash for a missing bag that a colleague had packed is one case until it is %s', async (_, callOff, open) => {
+    ['left out of what a provider sends back for a void', () => voidAll({ card: 16_000 }), 0, 'card'],
+  ])('money for a missing bag that a colleague had packed is one case until it is %s', async (...of) => {
+    const [, callOff, open, payment_method = 'cash'] = of;
+    const payment_ref = payment_method === 'card' ? await cloud.approveCharge('card', 16_000) : null;
     const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }];
-    await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+    await cashier.push(sale('order', 5, { ...LATER, ...AKUA, payment_method, payment_ref }));
     await rep.push(
       change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }),
-      shortRefundOf('order', 1, AKUA),
+      shortRefundOf('order', 1, { ...AKUA, payment_method }),
     );
     await manager.push(ofSale('order', -5), change('order', { metadata: { stockCapturedAt: ago(0) } }));
     const cases = async () =>
@@ -201,7 +204,7 @@ describe('not due any more', () => {
   test.each([
     ['cancelled', 4, cancel],
     // By a till that knows of what was missing.
-    ['voided', 2, () => voidAll(12_800, 3200)],
+    ['voided', 2, () => voidAll({ cash: 12_800 }, 3200)],
   ])('cash beyond what an order lacked is still asked for once that is %s', async (_, refunded, callOff) => {
     const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }];
     await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));

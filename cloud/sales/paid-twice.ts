@@ -2,6 +2,8 @@
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
+import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -89,14 +91,16 @@ export function closePaidTwice(cloud: Cloud, before: Row<'transactions'>, closin
 
 /**
  * Call as an order is called off by somebody who knew that `knownCents` had gone back: what was paid for goods that a colleague had packed
- * is among the money that its customer has back now, so nobody asks for it. Cash that no refund tells of is none of that.
+ * is among the money that its customer has back now, so nobody asks for it. Cash that no refund tells of is none of that. What had gone
+ * back by another way is left out of any void.
  */
 export function endCasesOfPacked(cloud: Cloud, saleId: string, knownCents = Infinity): void {
   for (const id of [saleId, shortRefundIdForSale(saleId)]) {
     const row = cloud.db.get('transactions', id);
+    const inCash = refundedCents(row ?? {}, IN_CASH);
     const ended = paidTwiceOf(row ?? {}).filter(
       ({ packed, apart, onAccount, closed, cents }) =>
-        packed && !apart && !closed && (onAccount || cents <= knownCents),
+        packed && !apart && !closed && (onAccount || Math.min(cents, inCash) <= knownCents),
     );
     if (!row || ended.length === 0) continue;
     const closing = { closedAt: cloud.nowIso(), end: 'written_off' };
