@@ -341,9 +341,6 @@ export const merged_ids = table({ id: key, winner_id: text });
 /** Customers who got another phone or name, or became one with others, while nothing stood on their account here. */
 export const other_holders = table({ id: key, user_id: text, sent_by: text.orNull, at: time, change: text });
 
-/** Numbers that customers had until somebody else than whoever brought them in gave them another. */
-export const former_phones = table({ id: key, store_id: text, phone_key: text, customer_id: text, until: time });
-
 export const customer_owner_history = table({
   id: key,
   customer_id: text,

@@ -632,16 +632,6 @@ test('nobody who owes becomes somebody else unread, by a first number and then a
   expect(await readBy(manager, 'other_phone')).toEqual([expect.stringMatching(/owed ₵160.00, now Kofi/)]);
 });
 
-test('a Sales Rep who gives a customer of a colleague another number is read about, whoever enters them anew', async () => {
-  const ama = { id: 'Ama', name: 'Ama', phone: '0244777040', primary_owner_id: manager.userId };
-  await manager.push(operation('customers', ama), operation('customers', { ...ama, id: 'Esi', phone: '0244777041' }));
-  await edit(manager, 'customers', 'Esi', { phone: '0244777042' });
-  await edit(rep, 'customers', 'Ama', { phone: '0244777043' });
-  expect(await readBy(manager, 'other_phone')).toEqual([
-    expect.stringMatching(/Ama \(0244777040\)[^\n]+0244777043\)$/),
-  ]);
-});
-
 test.each([
   ['beyond the credit limit that the outlet blocks, is read about', 4, 1, {}, 1],
   ['beyond it, for a cheque that is nowhere, is read about', 4, 1, { method: 'cheque' }, 1],

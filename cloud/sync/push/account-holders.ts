@@ -2,12 +2,11 @@
 // somebody else: those who run the outlet read of it.
 
 import { formatCurrency } from '#lib/money.ts';
-import { DAY_MS, toIso } from '#lib/time.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { mayStillClearSql } from '#lib/trade/money/ledger-rows.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
-import { customerKindOf, customerPhoneKey, customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
+import { customerKindOf, customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
@@ -63,10 +62,13 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   const name = String(edited.name);
   const isNamesake = () => cloud.db.first(NAMESAKE, customer.store_id, name, customer.id) !== undefined;
   const isSameName = name === customer.name || (isStillCalled(customer.name, name) && !isNamesake());
-  if (isSamePhone && isSameName) return;
-  const now = withPhone(edited.name, after);
+  // Whoever looks for a customer goes by that, too.
+  const isSameKind = customerKindOf(edited.party_type) === customerKindOf(customer.party_type);
+  const isOthers = !(isSamePhone && isSameName && isSameKind) && isOutOfBook(authored, customer);
+  if (isSamePhone && isSameName && !isOthers) return;
+  const now = withPhone(edited.name, after) + (isSameKind ? '' : `, a ${customerKindOf(edited.party_type)}`);
   const isServed = !isSamePhone && hasTerms(authored, customer);
-  if (cents === 0 && !isServed && !isOutOfBook(authored, customer)) noteOtherHolder(authored, customer, now);
+  if (cents === 0 && !isServed && !isOthers) noteOtherHolder(authored, customer, now);
   else tellAsChanged(authored, worker.userId, `${accountText(authored, customer)}, now ${now}`);
 }
 
@@ -84,9 +86,17 @@ function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: st
 const IN_BOOK = `SELECT 1 FROM customers WHERE id = @id AND @user IN (created_by, primary_owner_id) UNION ALL
   SELECT 1 FROM customer_service_covers WHERE customer_id = @id AND rep_user_id = @user AND ends_at IS NULL AND deleted_at IS NULL`;
 
-/** A Sales Rep's till shows no customers of a colleague. Whoever changes one could bring them in once more. */
-const isOutOfBook = ({ cloud, worker }: AuthoredOperation, { id, primary_owner_id }: Row<'customers'>): boolean =>
-  worker.member.role === 'agent' && primary_owner_id !== null && !cloud.db.first(IN_BOOK, { id, user: worker.userId });
+/** Sales Reps are paid by whom they bring in, and by what those in their book buy. */
+const isPaidFor = ({ cloud, worker }: AuthoredOperation, customer: Row<'customers'>): boolean =>
+  [customer.created_by, customer.primary_owner_id].some(
+    (id) => id !== worker.userId && membershipOf(cloud, customer.store_id, id ?? '')?.role === 'agent',
+  );
+
+/** Whoever changes a colleague's customer could bring them in once more. */
+const isOutOfBook = (authored: AuthoredOperation, customer: Row<'customers'>): boolean =>
+  authored.worker.member.role === 'agent' &&
+  isPaidFor(authored, customer) &&
+  !authored.cloud.db.first(IN_BOOK, { id: customer.id, user: authored.worker.userId });
 
 const placeText = ({ address, town }: JsonRecord): string =>
   [address, town].flatMap((part) => firstText(part) ?? []).join(', ') || 'no address';
@@ -184,60 +194,6 @@ export function tellOfGained(authored: AuthoredOperation, { name, phone }: Row<'
   const words = [...new Set(known.map(fieldWord))];
   if (words.length > 0)
     tellAsJoined(authored, `${withPhone(name, phone)} was entered anew, and now has: ${words.join(', ')}`);
-}
-
-/** Sales Reps are paid by whom they bring in, and by what those in their book buy. */
-const isPaidFor = ({ cloud, worker }: AuthoredOperation, customer: Row<'customers'>): boolean =>
-  [customer.created_by, customer.primary_owner_id].some(
-    (id) => id !== worker.userId && membershipOf(cloud, customer.store_id, id ?? '')?.role === 'agent',
-  );
-
-/** Whoever changes the number of a colleague's customer could bring them in once more. Call before it is saved. */
-export function noteFormerPhone(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
-  const { cloud } = authored;
-  const { id: customer_id, store_id, phone } = customer;
-  const phone_key = customerPhoneKey(phone);
-  // Whoever looks for them goes by both.
-  const isFoundStill =
-    customerPhonesMatch(phone, firstText(edited.phone)) &&
-    customerKindOf(customer.party_type) === customerKindOf(edited.party_type);
-  if (!phone_key || isFoundStill || !isPaidFor(authored, customer)) return;
-  save(cloud, 'former_phones', {
-    id: `${customer_id}:${phone_key}`,
-    store_id,
-    phone_key,
-    customer_id,
-    until: cloud.nowIso(),
-  });
-}
-
-/** Whoever is paid for a customer has been by then, and numbers that were given up are handed out anew. */
-const FORMER_MS = 91 * DAY_MS;
-
-/** Call with a customer who has a number from now on. */
-export function tellOfFormerPhone(authored: AuthoredOperation, customer: Row<'customers'>): void {
-  const { cloud, worker } = authored;
-  const { id, store_id, phone } = customer;
-  const holders = [customer.created_by, customer.primary_owner_id];
-  const isRep = (userId: string | null) => membershipOf(cloud, store_id, userId ?? '')?.role === 'agent';
-  if (!holders.some(isRep)) return;
-  const name = displayName(cloud, worker.userId);
-  for (const { customer_id, until } of cloud.db.where('former_phones', {
-    store_id,
-    phone_key: customerPhoneKey(phone),
-  })) {
-    const former = cloud.db.get('customers', customer_id);
-    const by = [former?.created_by, former?.primary_owner_id].find((userId) => userId && !holders.includes(userId));
-    if (!former || !by || by === worker.userId || former.id === id || until < toIso(cloud.now() - FORMER_MS)) continue;
-    tellOf(cloud, {
-      store_id,
-      by: worker.userId,
-      type: 'joined_accounts',
-      subject: `Customers entered by ${name} under the former number of another one`,
-      body: 'Please see whether they are the same person: Sales Reps are paid for the customers whom they bring in.',
-      line: `${withPhone(customer.name, phone)}, before ${former.name}, whom ${displayName(cloud, by)} ${by === former.created_by ? 'had brought in' : 'looks after'}`,
-    });
-  }
 }
 
 /** Call with the entries of one customer, and with the one that goes on. */

@@ -25,8 +25,6 @@ import { tellOverruled } from '../../messages/overruled.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { claimCustomer } from '../../stores/own-records.ts';
 import {
-  noteFormerPhone,
-  tellOfFormerPhone,
   tellOfGained,
   tellOfJoinedAccounts,
   tellOfOneOfTwo,
@@ -81,9 +79,11 @@ function answer({ cloud }: AuthoredOperation, sentId: string): JsonRecord {
   return { row: wire(cloud.db, 'customers', { id }), ...(id !== sentId && { code: 'CUSTOMER_MERGED', winner_id: id }) };
 }
 
-/** The Sales Rep in whose book they are, or were when the till recorded them. */
-function ownerOf({ cloud, actor, payload }: AuthoredOperation, id: string): string | null {
-  const ownerId = firstText(cloud.db.get('customers', id)?.primary_owner_id, payload.primary_owner_id);
+/** The Sales Rep in whose book they are, or were when the till recorded them. Each enters into their own. */
+function ownerOf({ cloud, actor, worker, payload }: AuthoredOperation, id: string): string | null {
+  const said = firstText(payload.primary_owner_id);
+  const entered = said && worker.member.role === 'agent' ? worker.userId : said;
+  const ownerId = firstText(cloud.db.get('customers', id)?.primary_owner_id, entered);
   return ownerId && membershipOf(cloud, actor.store.id, ownerId) ? ownerId : null;
 }
 
@@ -136,7 +136,6 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
   if (isOlder)
     save(cloud, 'customers', { ...pick(saved, ['created_at', 'created_by']), id: loserId }, { isBackdated: true });
   if (isNews && loser) {
-    noteFormerPhone(authored, loser, winner);
     tellOfJoinedAccounts(authored, loser, winner);
     tellOfTakenCustomer(authored, [loser, winner], joined);
     tellOfOneOfTwo(authored, loser, winner);
@@ -183,7 +182,6 @@ function add(authored: AuthoredOperation, id: string): void {
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
   chargePaidOrders(cloud, paidOrders);
-  tellOfFormerPhone(authored, entered);
   const inWords = () => `new customer ${fields.name}`;
   const madeBy = entered.created_by;
   tellOfEarlierPay(cloud, authored.worker, { paidBy: 'customer', id, time: firstText(created_at), inWords, madeBy });
@@ -224,13 +222,11 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
   else {
     tellOfOtherHolder(authored, customer, edited);
     tellOfOtherAddress(authored, customer, edited);
-    noteFormerPhone(authored, customer, edited);
-    const saved = saveEdit(cloud, 'customers', customer, {
+    saveEdit(cloud, 'customers', customer, {
       ...changes,
       ...ofNobody(edited),
       profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(authored)),
     });
-    if ('phone' in changes) tellOfFormerPhone(authored, saved);
   }
   chargePaidOrders(cloud, paidOrders);
 }
