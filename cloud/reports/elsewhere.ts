@@ -263,32 +263,42 @@ function countEachWeekAtOnePlace(counts: readonly Count[], since: number, until:
   return often.length < 2 && until - since < (counts.length + 1) * 7 * DAY_MS;
 }
 
-/** As far back as it takes to be sure: of a few counts, or of many. */
-const LAST_COUNTS = [6, 12, 24];
+/** Null where it may be chance, and undefined where all was met. */
+function unmetSince(course: Course, since: number, until: number) {
+  const lately = course.counts.filter(({ at }) => at > since && at < until);
+  const places = new Set(lately.map(({ place }) => place));
+  const unmetBy = unmetBetween(course, since, until);
+  const found = unmetBy(metBy(course.legs, lately));
+  // Where nobody counts, nobody has to hide anything.
+  const uncounted = found.last ? unmetBy((place) => (places.has(place) ? Infinity : 0)).quantity : 0;
+  const quantity = found.quantity - uncounted;
+  if (!found.last || quantity <= TOLERANCE) return undefined;
+  const isMet = (on: Count[]) => unmetBy(metBy(course.legs, on)).quantity - uncounted <= quantity / 2;
+  // On the same day of each week, they miss what is elsewhere on that day. Whoever hides goods sends them off just before.
+  if (countEachWeekAtOnePlace(lately, since, until) && !isMet(somewhatEarlier(lately, since))) return null;
+  const shifts = Array.from({ length: SHIFTS }, (_, index) => (index + 1) / (SHIFTS + 1));
+  const unmet = shifts.filter((share) => !isMet(shifted(lately, since, until, share)));
+  if (unmet.length > SHIFTS * BY_RHYTHM) return null;
+  const isMetOnOtherDays = (trial: number) => isMet(onOtherDays(lately, since, until, createDice(trial)));
+  let [trial, escaped] = [0, 0];
+  for (; trial < TRIALS && escaped <= BY_CHANCE; trial++) if (!isMetOnOtherDays(trial)) escaped++;
+  return escaped <= BY_CHANCE ? { quantity, id: found.last.id } : null;
+}
+
+/** As far back as it takes to be sure: of a few counts, or of so many that a place is among them which is counted once a quarter. */
+const LAST_COUNTS = [6, 12, 24, 48];
 
 function unmetUntil(course: Course, until: number) {
   const counts = course.counts.filter(({ at }) => at < until);
+  let met = 0;
   for (const last of LAST_COUNTS) {
+    const places = new Set(counts.slice(-last).map(({ place }) => place)).size;
+    // Where all was met, earlier counts tell more only of another place.
     const since = counts.at(-last - 1)?.at ?? (course.legs[0]?.leftAt ?? until) - 1;
-    const lately = counts.filter(({ at }) => at > since);
-    const places = new Set(lately.map(({ place }) => place));
-    const unmetBy = unmetBetween(course, since, until);
-    const found = unmetBy(metBy(course.legs, lately));
-    // Where nobody counts, nobody has to hide anything.
-    const uncounted = found.last ? unmetBy((place) => (places.has(place) ? Infinity : 0)).quantity : 0;
-    const quantity = found.quantity - uncounted;
-    if (!found.last || quantity <= TOLERANCE) return null;
-    const isMet = (on: Count[]) => unmetBy(metBy(course.legs, on)).quantity - uncounted <= quantity / 2;
-    // On the same day of each week, they miss what is elsewhere on that day. Whoever hides goods sends them off just before.
-    if (countEachWeekAtOnePlace(lately, since, until) && !isMet(somewhatEarlier(lately, since))) return null;
-    const shifts = Array.from({ length: SHIFTS }, (_, index) => (index + 1) / (SHIFTS + 1));
-    const unmet = shifts.filter((share) => !isMet(shifted(lately, since, until, share)));
-    if (unmet.length > SHIFTS * BY_RHYTHM) return null;
-    const isMetOnOtherDays = (trial: number) => isMet(onOtherDays(lately, since, until, createDice(trial)));
-    let [trial, escaped] = [0, 0];
-    for (; trial < TRIALS && escaped <= BY_CHANCE; trial++) if (!isMetOnOtherDays(trial)) escaped++;
-    if (escaped <= BY_CHANCE) return { quantity, id: found.last.id };
-    if (counts.length <= last) return null;
+    const found = places === met ? undefined : unmetSince(course, since, until);
+    if (found) return found;
+    if (found === undefined) met = places;
+    if (counts.length <= last) break;
   }
   return null;
 }
