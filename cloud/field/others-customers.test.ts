@@ -57,6 +57,18 @@ test.each<[string, () => Promise<unknown>, number]>([
     },
     0,
   ],
+  [
+    'hands over a small order to, and collects all that is owed by,',
+    async () => {
+      await cashier.push(sale('order', 1, { ...AT_DOOR, customer_id }));
+      await rep.push(
+        ofSale('order', -1),
+        change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      );
+      await rep.push(visit('visit'), ledgerRow('payment', -160_000, { ...ofHers, transaction_id: 'order' }));
+    },
+    1,
+  ],
   ['covers', () => give('covers', { rep_user_id: rep.userId, reason: 'Leave' }).then(() => sells()), 0],
   [
     'has on the round',

@@ -57,32 +57,40 @@ const WAS_SHOWN = `SELECT 1 FROM customers c WHERE id = @customer AND (
   OR EXISTS (SELECT 1 FROM agent_route_stops stop JOIN agent_routes route ON route.id = stop.route_id
     WHERE stop.customer_id = c.id AND route.agent_user_id = @rep AND (stop.deleted_at IS NULL OR stop.deleted_at > @since)))`;
 
-/** Whoever hands over what a colleague has booked, or was given an order, is paid for that there. */
-function isPaidForOwnWork(cloud: Cloud, visit: Row<'agent_visits'>, orderId: string | null | undefined): boolean {
-  const order = cloud.db.get('sales', orderId);
-  const { cashier_id, fulfillment_status: stage, fulfillment_visit_id } = order ?? {};
-  const isCarried = isAtOrPast(stage ?? 'placed', 'packed') && !DELIVERED.includes(stage);
-  return order !== undefined && (cashier_id === visit.agent_user_id || isCarried || fulfillment_visit_id === visit.id);
-}
-
 interface Served {
   visit_id?: unknown;
   customer_id?: unknown;
   /** What a payment pays. */
   transaction_id?: string | null;
+  /** Of a payment, below 0. */
+  amount_cents?: number;
+}
+
+/** Whoever hands over what a colleague has booked, or was given an order, is paid for that there, and for nothing else. */
+function isPaidForOwnWork(
+  cloud: Cloud,
+  visit: Row<'agent_visits'>,
+  { transaction_id, amount_cents = 0 }: Served,
+): boolean {
+  const order = cloud.db.get('sales', transaction_id);
+  const { cashier_id, fulfillment_status: stage, fulfillment_visit_id } = order ?? {};
+  const isCarried = isAtOrPast(stage ?? 'placed', 'packed') && !DELIVERED.includes(stage);
+  if (!order || 0 - amount_cents > order.total_cents) return false;
+  return cashier_id === visit.agent_user_id || isCarried || fulfillment_visit_id === visit.id;
 }
 
 /**
  * Sales Reps are paid by what they sell to the customers in their book, and by what these pay them. Call with what was sold or paid
  * on a visit, once both are here.
  */
-export function tellOfOthersCustomer(cloud: Cloud, { visit_id, customer_id, transaction_id }: Served): void {
+export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
+  const { visit_id, customer_id } = served;
   const visit = cloud.db.get('agent_visits', firstText(visit_id));
   const customer = cloud.db.get('customers', survivorId(cloud, 'customers', firstText(customer_id)));
   if (!visit || !customer?.primary_owner_id) return;
   const [{ agent_user_id: rep, store_id }, of] = [visit, customer.primary_owner_id];
   const isRep = (userId: string) => membershipOf(cloud, store_id, userId)?.role === 'agent';
-  if (of === rep || !isRep(of) || !isRep(rep) || isPaidForOwnWork(cloud, visit, transaction_id)) return;
+  if (of === rep || !isRep(of) || !isRep(rep) || isPaidForOwnWork(cloud, visit, served)) return;
   const since = toIso(heardSinceMs(cloud, store_id, rep));
   const store = cloud.db.get('stores', store_id);
   if (!store || cloud.db.first(WAS_SHOWN, { customer: customer.id, rep, since })) return;
