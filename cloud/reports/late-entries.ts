@@ -18,7 +18,7 @@ interface Entered extends LateEntry {
   sent_by: string | null;
   /** Whether by hand, and not by counts alone. */
   is_put: 0 | 1;
-  /** Whether all of it was written down only after the count. */
+  /** Whether all of it was written down only after the count. A delivery may be entered a day late. */
   is_after: 0 | 1;
   /** From when on it is said to have been there. */
   since: string;
@@ -70,7 +70,7 @@ const lateEntriesSql = (isLegacy: boolean) => `WITH line AS MATERIALIZED (${LINE
       FROM line GROUP BY count_id) count WHERE size_rank <= ${MOST_COUNTS})
   SELECT count_id, coalesce(${namedBySql('inventory', 'entry.id', 'entry.adjusted_by')}, 'Team member') AS staff_name, entry.adjusted_by AS by,
     ${sentBySql('inventory', 'entry.id')} AS sent_by, max(entry.reference_type IS NOT 'count') AS is_put,
-    min(entry.created_at) AS since, min(is_after) AS is_after, total(quantity) AS quantity
+    min(entry.created_at) AS since, min(is_after AND entry.reference_type IS NOT 'consignment') AS is_after, total(quantity) AS quantity
   FROM (${AFTER_IT} UNION ALL ${aheadOfIt(isLegacy)}) late JOIN inventory_adjustments entry ON entry.id = cause_id
   WHERE NOT ${OF_SALE.sql('entry.reference_type')} AND (entry.reference_type IS NOT 'count' OR entry.reference_id <> late.reference_id)
   GROUP BY 1, 2, 3, 4 HAVING total(quantity) > ${TOLERANCE}`;

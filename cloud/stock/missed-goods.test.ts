@@ -662,23 +662,42 @@ test.each([
   },
 );
 
-test.each([
-  ['had no network until then', false, ['Esi Quaye or Kwabena Owusu: 50']],
-  ['has sent all that was on it since', true, ['Kwabena Owusu: 50']],
-])(
-  'a storekeeper misses 50 bags that the manager says to have put there, on a phone that %s',
-  async (_, isSent, lost) => {
-    const keeper = await signInKeeper();
-    await manager.pull();
-    const put = movement(50, { adjustment_type: 'restock', timestamp: ago(0) });
-    await pass(1);
-    await countHers(await cloud.signIn('esi', 'adum', keeper.deviceId), await stock(), ago(0));
-    await pass(1);
-    if (isSent) await manager.pull();
-    await manager.push(put);
-    expect(await lostBy()).toEqual(lost);
-  },
-);
+const enterPaper = async () => {
+  const items = [{ product_id: RICE, quantity_ordered: 50 }];
+  const expected_delivery_date = ago(24).slice(0, 10);
+  const { id } = await manager.succeed('POST', '/consignments', { items, expected_delivery_date });
+  await manager.succeed('POST', `/consignments/${id}/receive`);
+};
+
+test.each<[string, (put: ReturnType<typeof movement>) => Promise<unknown>, string]>([
+  [
+    'from a phone that had no network until then',
+    async (put) => {
+      await manager.push(put);
+      // The answer was lost, and it has reckoned anew what is there.
+      await manager.push({ ...put, payload: { ...put.payload, quantity_after: 1000 } });
+    },
+    'Esi Quaye or Kwabena Owusu: 50',
+  ],
+  [
+    'from a phone that has sent all that was on it since',
+    async (put) => {
+      await manager.pull();
+      await manager.push(put);
+    },
+    'Kwabena Owusu: 50',
+  ],
+  ['with the paper of a delivery of the day before', enterPaper, 'Esi Quaye or Kwabena Owusu: 50'],
+])('a storekeeper misses 50 bags of which the manager says later, %s, that they were there', async (_, say, lost) => {
+  const keeper = await signInKeeper();
+  await manager.pull();
+  const put = movement(50, { adjustment_type: 'restock', timestamp: ago(0) });
+  await pass(1);
+  await countHers(await cloud.signIn('esi', 'adum', keeper.deviceId), await stock(), ago(0));
+  await pass(1);
+  await say(put);
+  expect(await lostBy()).toEqual([lost]);
+});
 
 test('somebody has counted 50 bags, and enters them as if they had been there before the last count but one', async () => {
   const [keeper, there, timestamp] = [await signInKeeper(), await stock(), ago(0)];
