@@ -67,10 +67,8 @@ export function ledgerFactsFromNotes(row: JsonRecord): LedgerFacts {
     : { tender: null, cause: correctionCause(row, type, notes), request_key: null };
 }
 
-/** Of what the sale `sale` says that cards have paid, that which no payment is known for yet. */
-const BY_UNKNOWN_CARD = `iif(json_valid(sale.metadata), sale.metadata ->> '$.card_paid_cents', 0)
-  - (SELECT total(known.amount_cents) FROM payment_allocations known
-    JOIN credit_transactions card ON card.id = known.credit_transaction_id WHERE known.sale_id = sale.id AND card.tender = 'card')`;
+/** What the sale `sale` says that cards have paid of it. */
+const BY_CARD = "iif(json_valid(sale.metadata), sale.metadata ->> '$.card_paid_cents', 0)";
 
 const LEFT_OVER = `(0 - payment.amount_cents
   - (SELECT total(amount_cents) FROM payment_allocations WHERE credit_transaction_id = payment.id))`;
@@ -87,7 +85,7 @@ const CUT = `(SELECT total(0 - cut.amount_cents) FROM payment_allocations paid
 export const IS_UNKNOWN_CARD_PAYMENT = `payment.type = 'payment' AND payment.tender IS NULL
   AND payment.notes = '${CARD_PAYMENT_NOTES}' AND EXISTS (SELECT 1 FROM payment_allocations share
     JOIN transactions sale ON sale.id = share.sale_id WHERE share.credit_transaction_id = payment.id
-    AND ${BY_UNKNOWN_CARD} >= share.amount_cents)
+    AND ${BY_CARD} >= share.amount_cents)
   AND ${LEFT_OVER} BETWEEN 0 AND ${CUT}`;
 
 /** Runs once the shares and sales of such payments are here too. */
