@@ -38,6 +38,7 @@ import {
   LATER,
   ledgerRow,
   operation,
+  RICE,
   returnOf,
   sale,
   saleOnAccount,
@@ -655,6 +656,33 @@ test.each([
     expect(await readBy(manager, 'owed_too_much')).toHaveLength(read);
   },
 );
+
+test('a business that gets goods beyond its limit is read about, also where wallets have paid a pesewa of each sale', async () => {
+  const customer_id = 'friend';
+  await cloud.configure({ wallet_outcomes: true });
+  const friend = { id: customer_id, name: 'Friend Ltd', party_type: 'business', credit_limit_cents: 10_000 };
+  await manager.push(operation('customers', friend), ledgerRow('payment', -32_000, { customer_id }));
+  const owner = await cloud.signIn('abena');
+  const policy = { block_business_credit_limit: 1 };
+  await owner.succeed('PUT', `/stores/${owner.storeId}/business-credit-policy`, policy);
+
+  const items = [
+    { product_id: RICE, product_name: 'Rice', quantity: 10, unit_price_cents: 3200, subtotal_cents: 32_000 },
+  ];
+  const wallet = { phone: '0244000009', channel: 'mtn', amount_cents: 1, store_id: cashier.storeId, customer_id };
+  const prompts: string[] = [];
+  for (const _ of [1, 2]) {
+    const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+    const asked = { ...wallet, registration_proof, items, subtotal_cents: 32_000, sale_total_cents: 32_000 };
+    prompts.push((await cashier.succeed('POST', '/payments/direct-receive', asked)).payment_ref);
+  }
+  await cloud.advanceClock(120_000);
+  for (const prompt of prompts) await cashier.succeed('GET', `/payments/verify/${prompt}`);
+  expect(await owed(customer_id)).toBe(31_998);
+  await pass(1);
+  await manager.push();
+  expect(await readBy(manager, 'owed_too_much')).toHaveLength(1);
+});
 
 test('an old row in other words brings back nobody who was deleted', async () => {
   const back = { id: 'back', ...AKUA, payment_method: 'store_credit' };

@@ -35,6 +35,7 @@ import {
   ofSale,
   operation,
   RICE,
+  returnOf,
   sale,
   saleOnAccount,
   shortRefundOf,
@@ -641,6 +642,20 @@ test.each<[string, () => Promise<unknown>]>([
   );
   await take();
   expect((await readBy(manager)).join()).toMatch(/Ama(, whom Akosua[^\n]* had brought in| [^\n]+, now )/);
+});
+
+test('what a customer gives back of an order before it is delivered is returned from its Sales Rep, too', async () => {
+  await rep.push(visit('visit'), sale('order', 100, { ...LATER, ...AKUA, visit_id: 'visit' }));
+  await pass(1);
+  await manager.push(returnOf('order', 99, AKUA));
+  await pass(1);
+  await rep.push(delivered('order', { deliveredAt: ago(0) }));
+  const day = ago(0).slice(0, 10);
+  const path = `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data?store_id=${manager.storeId}&from=${day}&to=${day}`;
+  expect((await manager.succeed('GET', path)).totals).toMatchObject({
+    takings_cents: 320_000,
+    returned_cents: 316_800,
+  });
 });
 
 test('a visit that came to nothing stays in its month, and one that was begun by mistake goes unread', async () => {

@@ -26,6 +26,8 @@ import { tellOfWorkAfterwards } from '../messages/earlier-pay.ts';
 import { tellOfOthersCustomer } from '../messages/taken-orders.ts';
 import { chargeAwaited, chargeBeforePayment, mayHaveAccount } from '../sales/account-debts.ts';
 import { linesOf } from '../sales/lines.ts';
+import { noteDebt } from '../sales/owed-too-much.ts';
+import { tellOfPartAtDoor } from '../sales/paid-at-door.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
 import { requireLocation } from '../stock/locations.ts';
@@ -156,7 +158,10 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   if (creditApplied > 0)
     writeLedger(cloud, charge, 'debit', creditApplied, { cause: 'credit_spent', notes: storeCreditAppliedNote(id) });
   if (debtAmount > 0)
-    writeLedger(cloud, charge, 'debit', debtAmount, { notes: `Partial payment for transaction ${id}` });
+    noteDebt(
+      cloud,
+      writeLedger(cloud, charge, 'debit', debtAmount, { notes: `Partial payment for transaction ${id}` }),
+    );
 }
 
 function payAccount(cloud: Cloud, charge: Charge, customer_id: string, created_at?: string): void {
@@ -195,7 +200,10 @@ export function bookAccountPaymentAgain(cloud: Cloud, row: Patch<'credit_transac
 
 function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
   const { id, customer_id } = sale;
-  if (customer_id) chargeBeforePayment(cloud, id);
+  if (customer_id) {
+    tellOfPartAtDoor(cloud, id, charge.amount_cents);
+    chargeBeforePayment(cloud, id);
+  }
   const order = openOrder(cloud, cloud.db.get('sales', id) ?? sale);
   const due = order.pickableCents;
   if (customer_id && order.isOnAccount) {

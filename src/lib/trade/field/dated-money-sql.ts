@@ -5,7 +5,7 @@ import { bookingChangesSql, bookingWasChangedSql } from '../orders/booking-chang
 import { CALLED_OFF, calledOffAtSql } from '../orders/called-off.ts';
 import { deliveredAtSql, wasDeliveredLaterSql } from '../orders/delivery-time.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED } from '../orders/fulfillment-stage.ts';
-import { SUPPLIED_SHARE_SQL } from '../orders/short-supply.ts';
+import { isShortRefundSql, SUPPLIED_SHARE_SQL } from '../orders/short-supply.ts';
 
 export type MoneyKind = 'van' | 'collected' | 'booked' | 'returned';
 
@@ -52,12 +52,12 @@ const PACKED_SHORT_AT = `COALESCE((SELECT iif(json_valid(own.metadata), own.meta
 export const hasStood = (since: string): string =>
   `(s.deleted_at IS NULL AND (NOT ${IS_CALLED_OFF} OR COALESCE(${CALLED_OFF_AT} > ${since}, FALSE)))`;
 
-/** Goods that came back: the return `t`, `r` in short, of a sale `s`. An exchange brings nothing back. */
+/** Goods that came back: the return `t`, `r` in short, of a sale `s`. An exchange brings nothing back, nor does a refund for missing ones. */
 const IS_RETURN = `r.status = 'completed' AND t.deleted_at IS NULL AND t.payment_method IS NOT 'replacement'
-  AND +s.fulfillment_status IN ${HANDED_OVER.list}`;
+  AND +s.fulfillment_status IN ${HANDED_OVER.list} AND NOT ${isShortRefundSql('t')}`;
 
-/** What an order was packed without is handed back before the rest is handed over, and has never been sold. */
-const WAS_LEFT_BEHIND = `iif(${IS_DELIVERED}, t.created_at < ${DELIVERED_AT}, FALSE)`;
+/** What was given back of an order before the rest was handed over counts with that. */
+const CAME_BACK_AHEAD = `iif(${IS_DELIVERED}, t.created_at < ${DELIVERED_AT}, FALSE)`;
 
 const RETURNS = 'transactions t CROSS JOIN sale_returns r ON r.id = t.id CROSS JOIN sales s ON s.id = r.sale_id';
 const RETURNS_OF_SALES =
@@ -155,7 +155,14 @@ const MOVEMENTS: Movement[] = [
     at: 't.created_at',
     cents: 'r.total_refund_cents',
     from: RETURNS,
-    where: `t.total_cents <= 0 AND ${IS_RETURN} AND NOT ${WAS_LEFT_BEHIND} AND ${hasStood('t.created_at')}`,
+    where: `t.total_cents <= 0 AND ${IS_RETURN} AND NOT ${CAME_BACK_AHEAD} AND ${hasStood('t.created_at')}`,
+  },
+  {
+    kind: 'returned',
+    at: DELIVERED_AT,
+    cents: 'r.total_refund_cents',
+    from: RETURNS_OF_SALES,
+    where: `${IS_DELIVERED} AND ${IS_RETURN} AND ${CAME_BACK_AHEAD} AND ${hasStood(DELIVERED_AT)}`,
   },
   {
     kind: 'returned',
@@ -163,7 +170,7 @@ const MOVEMENTS: Movement[] = [
     cents: 'r.total_refund_cents',
     goes: true,
     from: RETURNS_OF_SALES,
-    where: `${IS_UNDONE} AND ${IS_RETURN} AND NOT ${WAS_LEFT_BEHIND} AND ${CALLED_OFF_AT} > t.created_at`,
+    where: `${IS_UNDONE} AND ${IS_RETURN} AND ${CALLED_OFF_AT} > iif(${CAME_BACK_AHEAD}, ${DELIVERED_AT}, t.created_at)`,
   },
 ];
 

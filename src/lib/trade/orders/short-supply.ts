@@ -20,6 +20,10 @@ export const shortRefundIdForSale = (saleId: string): string => seededUuid(`tavo
 export const isShortRefund = ({ id, payment_ref }: { id?: unknown; payment_ref?: unknown }): boolean =>
   typeof payment_ref === 'string' && id === shortRefundIdForSale(payment_ref);
 
+/** SQL over a row of `transactions`, a return: the same. It brings nothing back. */
+export const isShortRefundSql = (refund: string): string =>
+  `COALESCE(iif(json_valid(${refund}.metadata), json_array_length(${refund}.metadata, '$.returnedItems'), NULL) = 0, FALSE)`;
+
 /**
  * SQL over a row of `sales`: what its missing goods would have cost. The sale counts without them. What was handed back
  * for them counts as a return instead, on the day when that was. With 40 missing, a sale for 100 counts 60. Once the 40
@@ -28,8 +32,7 @@ export const isShortRefund = ({ id, payment_ref }: { id?: unknown; payment_ref?:
 export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply_goods_cents > 0,
   max(0, ${sale}.short_supply_goods_cents - COALESCE((SELECT sum(abs(refund.total_cents)) FROM transactions refund
     WHERE refund.payment_ref = ${sale}.id AND refund.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('refund.payment_status')}
-      AND refund.outcome IS NOT 'refused'
-      AND iif(json_valid(refund.metadata), json_array_length(refund.metadata, '$.returnedItems'), NULL) = 0), 0)), 0)`;
+      AND refund.outcome IS NOT 'refused' AND ${isShortRefundSql('refund')}), 0)), 0)`;
 
 /** SQL over a row of `sales`: the tax in that, as its lines hold it. */
 export function leftBehindTaxSql(sale: string): string {
