@@ -2,7 +2,17 @@ import { expect, test } from 'vitest';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
 import { demoMemberId } from '#tests/cloud.ts';
-import { AT_DOOR, change, delivered, ledgerRow, ofSale, operation, RICE, sale } from '../testing/operations.ts';
+import {
+  AT_DOOR,
+  change,
+  delivered,
+  ledgerRow,
+  ofSale,
+  operation,
+  RICE,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
 
 const customer_id = 'hers';
 const ofHers = { customer_id, visit_id: 'visit' };
@@ -15,6 +25,7 @@ const give = (path: string, body: object) =>
 test.each<[string, () => Promise<unknown>, number]>([
   ['visits and sells to', sells, 1],
   ['sells on a visit elsewhere to', () => sells({}), 1],
+  ['sells on no visit to', () => rep.push(sale('order', 5, { ...AT_DOOR, customer_id })), 1],
   [
     'is paid on a visit elsewhere, of which is heard later, by',
     () => rep.push(ledgerRow('payment', -3200, ofHers), visit('visit')),
@@ -58,14 +69,25 @@ test.each<[string, () => Promise<unknown>, number]>([
     0,
   ],
   [
-    'hands over a small order to, and collects all that is owed by,',
+    'hands over a small order to, and collects what others cost, an order at a time, from',
     async () => {
       await cashier.push(sale('order', 1, { ...AT_DOOR, customer_id }));
       await rep.push(
         ofSale('order', -1),
         change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
       );
-      await rep.push(visit('visit'), ledgerRow('payment', -160_000, { ...ofHers, transaction_id: 'order' }));
+      const payment = () => ledgerRow('payment', -3200, { ...ofHers, transaction_id: 'order' });
+      await rep.push(visit('visit'), payment(), payment());
+    },
+    1,
+  ],
+  [
+    'collects by a call what is owed by',
+    async () => {
+      const debt = ledgerRow('debit', 16_000, { customer_id, transaction_id: 'owed' });
+      await cashier.push(saleOnAccount('owed', 5, { customer_id }), debt);
+      await rep.push(visit('visit', { customer_id }));
+      await rep.succeed('POST', '/payments/sales/owed/settle-cash', {});
     },
     1,
   ],

@@ -3,12 +3,15 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
+import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { firstText } from '#lib/values.ts';
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { entriesNaming } from '../customers/ledger.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
@@ -58,43 +61,42 @@ const WAS_SHOWN = `SELECT 1 FROM customers c WHERE id = @customer AND (
     WHERE stop.customer_id = c.id AND route.agent_user_id = @rep AND (stop.deleted_at IS NULL OR stop.deleted_at > @since)))`;
 
 interface Served {
-  visit_id?: unknown;
-  customer_id?: unknown;
+  store_id: string;
+  customer_id: string | null;
+  visit_id?: string | null;
+  /** Who has sold it, be it on no visit. */
+  cashier_id?: string | null;
   /** What a payment pays. */
   transaction_id?: string | null;
-  /** Of a payment, below 0. */
-  amount_cents?: number;
 }
 
 /** Whoever hands over what a colleague has booked, or was given an order, is paid for that there, and for nothing else. */
-function isPaidForOwnWork(
-  cloud: Cloud,
-  visit: Row<'agent_visits'>,
-  { transaction_id, amount_cents = 0 }: Served,
-): boolean {
+function isPaidForOwnWork(cloud: Cloud, rep: string, { visit_id, transaction_id }: Served): boolean {
   const order = cloud.db.get('sales', transaction_id);
-  const { cashier_id, fulfillment_status: stage, fulfillment_visit_id } = order ?? {};
+  if (!order) return false;
+  const paid = entriesNaming(cloud, order.id).filter(({ type }) => PAYMENT_ENTRIES.includes(type));
+  if (0 - sumBy(paid, creditRowBalanceAmount) > order.total_cents) return false;
+  const { cashier_id, fulfillment_status: stage, fulfillment_visit_id } = order;
   const isCarried = isAtOrPast(stage ?? 'placed', 'packed') && !DELIVERED.includes(stage);
-  if (!order || 0 - amount_cents > order.total_cents) return false;
-  return cashier_id === visit.agent_user_id || isCarried || fulfillment_visit_id === visit.id;
+  return cashier_id === rep || isCarried || (fulfillment_visit_id !== null && fulfillment_visit_id === visit_id);
 }
 
 /**
- * Sales Reps are paid by what they sell to the customers in their book, and by what these pay them. Call with what was sold or paid
- * on a visit, once both are here.
+ * Sales Reps are paid by what they sell to the customers in their book, and by what these pay them on a visit. Call with what was sold,
+ * or with a payment once it is stored and its visit is here.
  */
 export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
-  const { visit_id, customer_id } = served;
-  const visit = cloud.db.get('agent_visits', firstText(visit_id));
-  const customer = cloud.db.get('customers', survivorId(cloud, 'customers', firstText(customer_id)));
-  if (!visit || !customer?.primary_owner_id) return;
-  const [{ agent_user_id: rep, store_id }, of] = [visit, customer.primary_owner_id];
+  const { store_id, visit_id, customer_id, cashier_id } = served;
+  const rep = cloud.db.get('agent_visits', visit_id)?.agent_user_id ?? cashier_id;
+  const customer = cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
+  if (!rep || !customer?.primary_owner_id) return;
+  const of = customer.primary_owner_id;
   const isRep = (userId: string) => membershipOf(cloud, store_id, userId)?.role === 'agent';
-  if (of === rep || !isRep(of) || !isRep(rep) || isPaidForOwnWork(cloud, visit, served)) return;
+  if (of === rep || !isRep(of) || !isRep(rep) || isPaidForOwnWork(cloud, rep, served)) return;
   const since = toIso(heardSinceMs(cloud, store_id, rep));
   const store = cloud.db.get('stores', store_id);
   if (!store || cloud.db.first(WAS_SHOWN, { customer: customer.id, rep, since })) return;
-  tellAsTaken(cloud, store, { by: rep, what: `customer ${customer.name}`, of, how: 'put on a visit' });
+  tellAsTaken(cloud, store, { by: rep, what: `customer ${customer.name}`, of, how: 'served' });
 }
 
 export const orderOf = (cloud: Cloud, { id, total_cents: cents }: Row<'sales'>) => ({
@@ -119,7 +121,7 @@ export function tellAsTaken(cloud: Cloud, store: Row<'stores'>, { by, what, of, 
     by,
     type: 'taken_orders',
     subject: `Work of colleagues changed by ${name}`,
-    body: `${name} has taken over, called off or packed short these orders of colleagues, or has put on a visit what they had delivered, or a customer in their book. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
+    body: `${name} has taken over, called off or packed short these orders of colleagues, or has put on a visit what they had delivered, or has served customers in their book. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
     at: cloud.nowIso(),
     line: `${what} of ${displayName(cloud, of)},${amount} ${how}`,
   };

@@ -274,8 +274,14 @@ function bookAsAsked(cloud: Cloud, charge: Charge): void {
     tellOfWorkAfterwards(cloud, { store, userId: charge.user_id }, asRecord(charge.checkout));
     book(cloud, charge);
     const { visit_id, cartItems } = asRecord(charge.checkout);
-    const transaction_id = asRecords(cartItems).length > 0 ? null : charge.sale_id;
-    tellOfOthersCustomer(cloud, { visit_id, customer_id: charge.customer_id, transaction_id });
+    const isSale = asRecords(cartItems).length > 0;
+    tellOfOthersCustomer(cloud, {
+      store_id: charge.store_id,
+      customer_id: charge.customer_id,
+      visit_id: firstText(visit_id),
+      cashier_id: isSale ? charge.user_id : null,
+      transaction_id: isSale ? null : charge.sale_id,
+    });
   } finally {
     Object.assign(cloud, { userId, deviceKey, heardMs });
   }

@@ -11,6 +11,7 @@ import { openOrder, shareOut } from '../customers/open-orders.ts';
 import { awaitVisit, mayNameVisit } from '../field/awaited-visits.ts';
 import { visitPaidOn } from '../field/visits.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
+import { tellOfOthersCustomer } from '../messages/taken-orders.ts';
 import { chargeAwaited } from '../sales/account-debts.ts';
 import { isCalledOff, isPaidFor, refreshSale, type Sale } from '../sales/sale-state.ts';
 import { laterNotes, notePaidAtDoor } from '../sales/transactions.ts';
@@ -96,6 +97,7 @@ function payOffAccount(call: WorkCall, sale: Sale): boolean {
   if (!visit) awaitNamedVisit(call, { paymentId: payment.id });
   shareOut(cloud, payment, [{ saleId: id, cents: pickableCents }]);
   refreshSale(cloud, id);
+  tellOfOthersCustomer(cloud, payment);
   return true;
 }
 

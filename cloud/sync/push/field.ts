@@ -95,8 +95,6 @@ function discardVisit(authored: AuthoredOperation, id: string, known: Row<'agent
 function linkEarlierWork({ cloud, actor, worker }: AuthoredOperation, visit: Row<'agent_visits'>): void {
   const { sales, payments } = linkToVisit(cloud, visit);
   for (const payment of payments) tellOfOthersCustomer(cloud, payment);
-  for (const { id, cashier_id, ...sold } of sales)
-    tellOfOthersCustomer(cloud, { ...sold, transaction_id: cashier_id === visit.agent_user_id ? null : id });
   for (const { amount_cents, created_at: time } of payments) {
     const amount = formatCurrency(Math.abs(amount_cents), actor.store.currency_code);
     const inWords = () => `payment of ${amount}, taken on a ${visitText(cloud, visit)}`;

@@ -7,7 +7,7 @@ import { rungUpBy } from '#lib/trade/people/rung-up-by.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
-import { omit, pick, requireNumber } from '../../core/input.ts';
+import { omit, requireNumber } from '../../core/input.ts';
 import { recordIn } from '../../core/known-rows.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
@@ -173,7 +173,7 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
   if (stored) {
     const ringer = rungUpBy({ ...stored, metadata: recordIn(stored, 'metadata') });
     tellNamed(authored, stored.visit_id, stored.cashier_id, ringer);
-    tellOfOthersCustomer(cloud, pick(stored, ['visit_id', 'customer_id']));
+    if (!isReturn(stored)) tellOfOthersCustomer(cloud, { ...stored, transaction_id: null });
   }
   tellOfEarlierDay(authored, stored?.created_at ?? null, stored?.visit_id ? stored : undefined);
   awaitDebts(cloud, id);
