@@ -606,6 +606,7 @@ test("nobody takes over a customer's store credit unread, who had no phone numbe
 
 const MOVED = { address: 'House 7' };
 const HERS = { primary_owner_id: DEMO_PEOPLE.akosua.id };
+const HIS = { primary_owner_id: DEMO_PEOPLE.yaw.id };
 
 test.each<[string, () => TestTill, JsonRecord, (typeof saleOnAccount)[], JsonRecord, number]>([
   ['a Sales Rep for what a customer has paid for', () => rep, {}, [sale], MOVED, 1],
@@ -613,6 +614,8 @@ test.each<[string, () => TestTill, JsonRecord, (typeof saleOnAccount)[], JsonRec
   ["a Sales Rep for a colleague's customer, before they order", () => rep, HERS, [], MOVED, 1],
   ["a manager for what a Sales Rep's customer has ordered", () => manager, HERS, [sale], MOVED, 1],
   ['a manager for what any other customer has ordered', () => manager, {}, [sale], MOVED, 0],
+  ['a Sales Rep who has just claimed whoever paid the counter', () => rep, HIS, [sale], MOVED, 1],
+  ['a Sales Rep as the first one', () => rep, { address: null, town: null }, [sale], MOVED, 0],
   ['the first visit', () => rep, {}, [sale], { latitude: 6.69, longitude: -1.62 }, 0],
 ])('another address is read about if it comes from %s', async (_, who, of, ordered, change, read) => {
   const ama = { id: 'Ama', name: 'Ama', phone: '0244777030', address: 'Ring Road 5', town: 'Adum', ...of };

@@ -2,7 +2,7 @@
 
 import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { ENDED_WITH_DAY, STALE_VISIT_POLICY_NOTE } from '#lib/trade/field/reasons.ts';
 import { codBookingDebitIdForSale, keptFromVoidIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -642,6 +642,33 @@ test.each<[string, () => Promise<unknown>]>([
   );
   await take();
   expect((await readBy(manager)).join()).toMatch(/Ama(, whom Akosua[^\n]* had brought in| [^\n]+, now )/);
+});
+
+test('who has brought a customer in without a network is paid for them, though a colleague enters them first here', async () => {
+  const ama = { name: 'Ama', phone: '0244000101' };
+  const waits = operation('customers', { id: 'his', ...ama, created_at: ago(0) });
+  const made = { queued_at: ago(0), client_timestamp: ago(0) };
+  await pass(2);
+  await cashier.push(operation('customers', { id: 'hers', ...ama }));
+  await pass(2);
+  await rep.push({ ...waits, ...made });
+  expect((await cloud.row('customers', 'hers')).created_by).toBe(rep.userId);
+  expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringMatching(/Akosua Mensah had brought in/)]);
+});
+
+test.each([
+  ['this month, is read about', 0, 1],
+  ['a year ago, is no news', 365, 0],
+])('a new number of a customer in nobody’s book, whom a colleague had brought in %s', async (_, days, read) => {
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, {
+    role: 'agent',
+  });
+  await pass(1);
+  await cashier.push(operation('customers', { id: 'ama', name: 'Ama', phone: '0244000101' }));
+  await manager.succeed('POST', `/stores/${manager.storeId}/customers/ama/transfer`, { to_owner_id: null });
+  await cloud.advanceClock(days * DAY_MS);
+  await edit(await cloud.signIn('yaw', 'adum', rep.deviceId), 'customers', 'ama', { phone: '0244000102' });
+  expect(await readBy(await cloud.signIn('abena'), 'other_phone')).toHaveLength(read);
 });
 
 test('what a customer gives back of an order before it is delivered is returned from its Sales Rep, too', async () => {

@@ -14,6 +14,7 @@ import { heardSinceMs } from '../../devices/syncs.ts';
 import { membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
+import { monthBegan } from '../../messages/earlier-work.ts';
 import { tellOf, withPhone } from '../../messages/send.ts';
 import type { AuthoredOperation } from './operation.ts';
 
@@ -83,14 +84,17 @@ function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: st
   });
 }
 
-const IN_BOOK = `SELECT 1 FROM customers WHERE id = @id AND @user IN (created_by, primary_owner_id) UNION ALL
+/** As tills show them. Whoever brought somebody in has them no longer once they are a colleague's. */
+const IN_BOOK = `SELECT 1 FROM customers WHERE id = @id AND coalesce(primary_owner_id, created_by) = @user UNION ALL
   SELECT 1 FROM customer_service_covers WHERE customer_id = @id AND rep_user_id = @user AND ends_at IS NULL AND deleted_at IS NULL`;
 
-/** Sales Reps are paid by whom they bring in, and by what those in their book buy. */
-const isPaidFor = ({ cloud, worker }: AuthoredOperation, customer: Row<'customers'>): boolean =>
-  [customer.created_by, customer.primary_owner_id].some(
+/** Sales Reps are paid by whom they bring in, for as long as that month is read, and by what those in their book buy. */
+function isPaidFor({ cloud, actor, worker }: AuthoredOperation, customer: Row<'customers'>): boolean {
+  const isNew = customer.created_at >= monthBegan(cloud, actor.store);
+  return [isNew ? customer.created_by : null, customer.primary_owner_id].some(
     (id) => id !== worker.userId && membershipOf(cloud, customer.store_id, id ?? '')?.role === 'agent',
   );
+}
 
 /** Whoever changes a colleague's customer could bring them in once more. */
 const isOutOfBook = (authored: AuthoredOperation, customer: Row<'customers'>): boolean =>
@@ -99,11 +103,11 @@ const isOutOfBook = (authored: AuthoredOperation, customer: Row<'customers'>): b
   !authored.cloud.db.first(IN_BOOK, { id: customer.id, user: authored.worker.userId });
 
 const placeText = ({ address, town }: JsonRecord): string =>
-  [address, town].flatMap((part) => firstText(part) ?? []).join(', ') || 'no address';
+  [address, town].flatMap((part) => firstText(part) ?? []).join(', ');
 
 /**
  * What customers order is delivered to where their entry says. Any two of these are unusual: a Sales Rep changes the address, of
- * a customer in a colleague's book, while something is on its way there. Call before it is saved.
+ * a customer in a colleague's book, while something is on its way there that somebody else has sold. Call before it is saved.
  */
 export function tellOfOtherAddress(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
   const { cloud, actor, worker } = authored;
@@ -111,9 +115,11 @@ export function tellOfOtherAddress(authored: AuthoredOperation, customer: Row<'c
   // Whoever visits them first says where they are.
   const isElsewhere = latitude !== null && (edited.latitude !== latitude || edited.longitude !== longitude);
   if (placeText(edited) === placeText(customer) && !isElsewhere) return;
-  if (cloud.db.first(IN_BOOK, { id, user: worker.userId })) return;
-  const cents = cloud.db.number(ON_ITS_WAY, id);
-  const unusual = [worker.member.role === 'agent', customer.primary_owner_id !== null, cents > 0];
+  const isOwn = cloud.db.first(IN_BOOK, { id, user: worker.userId }) !== undefined;
+  const cents = cloud.db.number(`${ON_ITS_WAY} AND cashier_id IS NOT ?`, id, worker.userId);
+  const isElsewhereNow = isElsewhere || placeText(customer) !== '';
+  const isOthers = !isOwn && customer.primary_owner_id !== null;
+  const unusual = [worker.member.role === 'agent', isOthers, cents > 0 && isElsewhereNow];
   if (unusual.filter(Boolean).length < 2) return;
   const goods = cents > 0 ? `, ${formatCurrency(cents, actor.store.currency_code)} on its way` : '';
   tellOf(cloud, {
@@ -122,7 +128,7 @@ export function tellOfOtherAddress(authored: AuthoredOperation, customer: Row<'c
     type: 'other_phone',
     subject: `Addresses of customers changed by ${displayName(cloud, worker.userId)}`,
     body: 'What these customers order is delivered to where their entry says. Please ask them whether that is right.',
-    line: `${withPhone(name, phone)}${goods}: ${placeText(edited)}, before ${placeText(customer)}`,
+    line: `${withPhone(name, phone)}${goods}: ${placeText(edited) || 'no address'}, before ${placeText(customer) || 'none'}`,
   });
 }
 

@@ -34,6 +34,7 @@ import {
 } from './account-holders.ts';
 import { workerOf } from './authors.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
+import { correctedTime } from './made-at.ts';
 import { editOf } from './merging.ts';
 import {
   type AuthoredOperation,
@@ -90,11 +91,20 @@ function ownerOf({ cloud, actor, worker, payload }: AuthoredOperation, id: strin
 /** They are one by their phone and kind, and in use if either was. */
 const SAME_IN_TWINS = ['phone', 'party_type', 'is_active'];
 
+/** Who has brought them in, and when. */
+type Entry = Pick<Customer, 'created_at' | 'created_by' | 'primary_owner_id'>;
+
 /**
  * The winner keeps what it has, and gains what only the other knew. Whoever made the two one hears what was not kept.
- * `loser` is the other as it stands, if the cloud has it.
+ * `loser` is the other as it stands, if the cloud has it, and `entry` what is said of one that comes only now.
  */
-function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer, loser?: Customer): void {
+function foldInto(
+  authored: AuthoredOperation,
+  loserId: string,
+  winner: Customer,
+  loser?: Customer,
+  entry: Entry | undefined = loser,
+): void {
   const { cloud, actor } = authored;
   const isNews = survivorId(cloud, 'customers', loserId) !== winner.id;
   const typed = { ...(loser && pick(loser, enteredColumns('customers'))), ...typedFields(authored) };
@@ -118,8 +128,8 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
   else if (!winner.is_default) tellOfGained(authored, winner, found);
   const saved = saveEdit(cloud, 'customers', winner, found);
   // A colleague's customer would else be had by entering them anew, and giving the old entry the new number.
-  const isOlder = isNews && !saved.is_default && loser !== undefined && loser.created_at < saved.created_at;
-  const first = isOlder ? loser : saved;
+  const isOlder = isNews && !saved.is_default && entry !== undefined && entry.created_at < saved.created_at;
+  const first = isOlder ? entry : saved;
   // Whoever runs the outlet has given them to somebody since.
   const changes = cloud.db.where('customer_owner_history', { customer_id: saved.id });
   const wasGiven = changes.some(({ reason }) => reason !== CLAIMED);
@@ -133,13 +143,13 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
   };
   const joined = save(cloud, 'customers', change, { isBackdated: isOlder });
   // They were brought in once.
-  if (isOlder)
+  if (isOlder && loser)
     save(cloud, 'customers', { ...pick(saved, ['created_at', 'created_by']), id: loserId }, { isBackdated: true });
   if (isNews && loser) {
     tellOfJoinedAccounts(authored, loser, winner);
     tellOfTakenCustomer(authored, [loser, winner], joined);
     tellOfOneOfTwo(authored, loser, winner);
-  }
+  } else if (isOlder) tellOfTakenCustomer(authored, [winner], joined);
   if (isNews) mergeCustomer(cloud, loserId, winner.id);
 }
 
@@ -165,7 +175,12 @@ function add(authored: AuthoredOperation, id: string): void {
     const newcomer = { ...twin, id, name: fields.name, credit_balance_cents: balanceOf(cloud, id) };
     // Sales on account may have come first, and what is owed for them is taken out of the other's store credit.
     if (newcomer.credit_balance_cents * twin.credit_balance_cents < 0) tellOfJoinedAccounts(authored, newcomer, twin);
-    foldInto(authored, id, twin);
+    // Who was without a network has brought them in before others did.
+    foldInto(authored, id, twin, undefined, {
+      created_at: correctedTime(authored, null, payload.created_at) ?? firstText(created_at) ?? cloud.nowIso(),
+      created_by: workerOf(authored, payload.created_by),
+      primary_owner_id: ownerOf(authored, id),
+    });
     chargePaidOrders(cloud, paidOrders);
     return;
   }
