@@ -527,3 +527,36 @@ test.each([{ shipping_cents: null }, { delivery_payment_status: null }])(
     expect(cloud.cloud.db.column(fees)).toEqual([1500]);
   },
 );
+
+const BY_CHEQUE = { ...LATER, payment_method: 'cheque', payment_status: 'pending' };
+const IN_CASH = { cash_paid_cents: 16_000 };
+
+test.each<[string, JsonRecord, JsonRecord | undefined]>([
+  ['the cheque of nobody', BY_CHEQUE, IN_CASH],
+  ['a cheque that never came', { ...BY_CHEQUE, ...AKUA }, IN_CASH],
+  [
+    'a payment that is said to have failed, as an earlier till is paid,',
+    { ...AT_DOOR, payment_status: 'failed' },
+    undefined,
+  ],
+])('cash for an order that waits for %s is expected in the drawer', async (_, booked, metadata) => {
+  const before = inDrawers();
+  await rep.push(sale('order', 5, booked));
+  await pass(0.1);
+  const transaction = { id: 'order', payment_status: 'completed', metadata };
+  expect(await areTaken(cashier, operation('transactions', { transaction }, 'update'))).toEqual([true]);
+  await pass(1);
+  await manager.push();
+  expect([inDrawers() - before, await owed()]).toEqual([16_000, 0]);
+});
+
+test('a cheque that clears has paid its order once, also where its till says so of the order first', async () => {
+  const before = inDrawers();
+  const cheque = (status: string) =>
+    ledgerRow('cheque', -16_000, { id: 'cheque', transaction_id: 'order', cheque_details: { status } });
+  const debt = ledgerRow('debit', 16_000, { transaction_id: 'order' });
+  await cashier.push(sale('order', 5, { ...BY_CHEQUE, ...AKUA }), debt, cheque('pending'));
+  const transaction = { id: 'order', payment_status: 'completed' };
+  await manager.push(operation('transactions', { transaction }, 'update'), cheque('cleared'));
+  expect([inDrawers() - before, await owed()]).toEqual([0, 0]);
+});

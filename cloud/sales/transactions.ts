@@ -6,8 +6,9 @@ import { toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { codCollectCreditIdForSale, missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { joinNotes, notesWith } from '#lib/trade/money/ledger-notes.ts';
+import { openChequeCents } from '#lib/trade/money/ledger-rows.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
-import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, inAllCents, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
@@ -136,12 +137,17 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
   };
 }
 
+/** An order whose cheque has not come is on no account, so tills ask for all of it. */
+const isAskedAtDoor = (cloud: Cloud, { id, payment_method: method }: Transaction): boolean =>
+  IN_CASH.includes(method) || (CLEARS_LATER.includes(method) && !isTakenHome(cloud, id));
+
 /**
- * Whether a till may say of an order that it has been paid since. What stands on an account, has yet to clear or went
- * through a provider is paid by rows that the cloud has seen.
+ * Whether a till may say of an order that it has been paid since. What stands on an account or went through a provider is
+ * paid by rows that the cloud has seen.
  */
-function isPaidOnWord(cloud: Cloud, { id, payment_method: method, customer_id }: Transaction): boolean {
-  if (!IN_CASH.includes(method)) return false;
+function isPaidOnWord(cloud: Cloud, transaction: Transaction): boolean {
+  const { id, customer_id } = transaction;
+  if (!isAskedAtDoor(cloud, transaction)) return false;
   // A new order comes ahead of its debt, and so does the order of a customer who is still on the way.
   const known = cloud.db.get('sales', id) && cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   return known ? !isOnAccount({ rows: entriesNaming(cloud, id) }) : !mayHaveAccount(cloud, customer_id);
@@ -430,7 +436,11 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
   const isKnown = isVoided(before)
     ? isPaidFor(cloud, sale) || mayHaveAccount(cloud, sale.customer_id) || paidTwiceOf(before).length > 0
     : !isChargedUnheard(cloud, before);
-  return isKnown ? 0 : Math.max(0, leftToPay(cloud, sale, moneyOf(cloud, sale.id).received));
+  // A till may have noted that a cheque has cleared before it sends that.
+  const awaitedCents = CLEARS_LATER.includes(before.payment_method)
+    ? openChequeCents(entriesNaming(cloud, before.id))
+    : 0;
+  return isKnown ? 0 : Math.max(0, leftToPay(cloud, sale, moneyOf(cloud, sale.id).received) - awaitedCents);
 }
 
 /**
@@ -557,7 +567,7 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   const notDueCents = !isPaidNow && before ? saidCents - saidForThemCents(cloud, before) : 0;
   const isNotDue = notDueCents > 0;
   const cardCents = before && !isPaidNow && !isTakenHome(cloud, id) ? byCardNotDue(cloud, before, sent) : 0;
-  const isCharged = isPaidNow && !isPaidSince && IN_CASH.includes(after.payment_method);
+  const isCharged = isPaidNow && !isPaidSince && isAskedAtDoor(cloud, after);
   const ontoAccount = saidCents
     ? { cents: saidCents }
     : ({ cents: isCharged ? byCardUnheardCents(cloud, id, sent) : 0, tender: 'card' } as const);

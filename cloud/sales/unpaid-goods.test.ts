@@ -58,7 +58,7 @@ describe('an order of nobody', () => {
   test.each([
     ['at the door', AT_DOOR, ['delivered', 16_000]],
     ['on account', ON_ACCOUNT, ['placed', 0]],
-    ['by cheque', { ...ON_ACCOUNT, payment_method: 'cheque' }, ['placed', 0]],
+    ['by cheque', { ...ON_ACCOUNT, payment_method: 'cheque' }, ['delivered', 16_000]],
     ['in part', IN_PART, ['placed', 100]],
   ])(
     'an order of nobody, to be paid %s, goes out only with its money, whatever its till says',

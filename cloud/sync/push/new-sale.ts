@@ -84,6 +84,14 @@ function isPaidUnseen(authored: AuthoredOperation, id: string, sent: Row<'transa
 const isPutOff = ({ payment_method: method, payment_status }: JsonRecord): boolean =>
   !PAID_LATER.includes(method) && !CLEARS_LATER.includes(method) && payment_status === 'pending';
 
+/** What is to be paid later is unpaid until it is said to be paid, and a payment that failed is still to come. */
+function withKnownState(sent: JsonRecord): JsonRecord {
+  const { payment_method: method, payment_status: state } = sent;
+  const isPaidLater = PAID_LATER.includes(method) && state != null && state !== 'completed';
+  const isUnpaid = isPaidLater || ['processing', 'failed'].includes(String(state));
+  return isUnpaid && !isReturn(sent) && !isVoided(sent) ? { ...sent, payment_status: 'pending' } : sent;
+}
+
 /** What was paid in part has brought that part. Only the rest is still to come. */
 const withPartPaid = (sent: JsonRecord): JsonRecord =>
   isPutOff(sent) && isFlagOn(asRecord(sent.metadata).isPartial) ? { ...sent, payment_status: 'completed' } : sent;
@@ -139,7 +147,7 @@ export const linesIn = ({ payload }: Pick<Operation, 'payload'>, sent: JsonRecor
 
 export function addSale(authored: AuthoredOperation, id: string, said: JsonRecord): void {
   const { cloud, actor, payload } = authored;
-  const sent = withPartPaid(said);
+  const sent = withPartPaid(withKnownState(said));
   // Stored without one, it would be a sale of nothing.
   requireNumber(sent, 'total_cents');
   restoreCharge(cloud, actor, id, sent);
