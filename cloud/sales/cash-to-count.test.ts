@@ -550,13 +550,33 @@ test.each<[string, JsonRecord, JsonRecord | undefined]>([
   expect([inDrawers() - before, await owed()]).toEqual([16_000, 0]);
 });
 
-test('a cheque that clears has paid its order once, also where its till says so of the order first', async () => {
+test.each([
+  ['five hours later, when nobody has sent anything since', 5, AKUA],
+  ['at once, of nobody who could have an account', 0.05, {}],
+])(
+  'cash that an earlier till is paid for an order by a cheque that never came, %s, is in the drawer',
+  async (_, hours, who) => {
+    const before = inDrawers();
+    await rep.push(sale('order', 5, { ...BY_CHEQUE, ...who }));
+    await pass(hours);
+    const transaction = { id: 'order', payment_status: 'completed' };
+    await cashier.push(operation('transactions', { transaction }, 'update'));
+    expect(inDrawers() - before).toBe(16_000);
+  },
+);
+
+test.each([
+  ['it has cleared', true],
+  ['its till has sent it', false],
+])('a cheque has paid its order once, also where a till says so before %s', async (_, isSent) => {
   const before = inDrawers();
   const cheque = (status: string) =>
     ledgerRow('cheque', -16_000, { id: 'cheque', transaction_id: 'order', cheque_details: { status } });
-  const debt = ledgerRow('debit', 16_000, { transaction_id: 'order' });
-  await cashier.push(sale('order', 5, { ...BY_CHEQUE, ...AKUA }), debt, cheque('pending'));
-  const transaction = { id: 'order', payment_status: 'completed' };
-  await manager.push(operation('transactions', { transaction }, 'update'), cheque('cleared'));
+  const rows = [ledgerRow('debit', 16_000, { transaction_id: 'order' }), cheque('pending')];
+  const paid = operation('transactions', { transaction: { id: 'order', payment_status: 'completed' } }, 'update');
+  await cashier.push(sale('order', 5, { ...BY_CHEQUE, ...AKUA }), ...(isSent ? rows : []));
+  await manager.push(paid);
+  await cashier.push(...(isSent ? [] : rows));
+  await manager.push(cheque('cleared'));
   expect([inDrawers() - before, await owed()]).toEqual([0, 0]);
 });

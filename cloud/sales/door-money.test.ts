@@ -455,11 +455,50 @@ describe('who is paid at the door for an order', () => {
     operation('transactions', { transaction: { id: 'order', payment_status: 'completed', metadata } }, 'update');
   const CARD = { card_paid_cents: 16_000 };
   const byTerminal = [change('order', { metadata: CARD }), paid(CARD)];
+  const byTerminalBefore = [change('order', { metadata: CARD }), paid()];
   const onSlip = () => cloud.cloud.db.number(`SELECT total(cents) FROM money_movements WHERE ${ON_TERMINAL_SLIP}`);
+
+  const STATES: Record<string, [who: object, unheard: () => Promise<unknown>]> = {
+    'nobody has touched': [{}, async () => {}],
+    'a colleague has put on an account': [
+      AKUA,
+      () => rep.push(ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' })),
+    ],
+    'a colleague was paid for': [{}, () => rep.push(paid({ cash_paid_cents: 16_000 }))],
+    'a colleague has called off': [{}, () => manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), {}) }))],
+  };
+  const WAYS: Record<string, [rows: ReturnType<typeof change>[], money: number[]]> = {
+    'in cash': [[paid({ cash_paid_cents: 16_000 })], [16_000, 0]],
+    'in cash, as earlier tills say it': [[paid()], [16_000, 0]],
+    'by card': [byTerminal, [0, 16_000]],
+    'by card, as earlier tills say it': [byTerminalBefore, [0, 16_000]],
+  };
+
+  test.each(
+    Object.keys(STATES).flatMap((state) =>
+      Object.keys(WAYS)
+        // That row says no more than the state which the order has already.
+        .filter((way) => state !== 'a colleague was paid for' || way !== 'in cash, as earlier tills say it')
+        .flatMap((way) => [false, true].map((isCalledCard) => ({ state, way, isCalledCard }))),
+    ),
+  )(
+    'that $state has it, $way (called a card payment by a colleague: $isCalledCard)',
+    async ({ state, way, isCalledCard }) => {
+      const [[who, unheard], [rows, money]] = [STATES[state]!, WAYS[way]!];
+      await rep.push(sale('order', 5, { ...AT_DOOR, ...who }));
+      await pass(1);
+      if (isCalledCard) await rep.push(change('order', { metadata: CARD }));
+      await unheard();
+      const [drawers, slip] = [inDrawers(), onSlip()];
+      await cashier.push(...rows);
+      expect([inDrawers() - drawers, onSlip() - slip]).toEqual(money);
+    },
+  );
 
   test.each([
     ['in cash', [paid({ cash_paid_cents: 16_000 })], [16_000, 0]],
     ['by card', byTerminal, [0, 16_000]],
+    ['by card, as earlier tills say it', byTerminalBefore, [0, 16_000]],
   ])('that a colleague has put on an account unheard has paid it off there, %s', async (_, rows, expected) => {
     const [drawers, slip] = [inDrawers(), onSlip()];
     await rep.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
@@ -494,6 +533,7 @@ describe('who is paid at the door for an order', () => {
     ['in cash, as earlier tills say it, and come later', [paid()], true, [16_000, 0]],
     ['by card', byTerminal, false, [0, 16_000]],
     ['by card, and come later', byTerminal, true, [0, 16_000]],
+    ['by card, as earlier tills say it, and come later', byTerminalBefore, true, [0, 16_000]],
   ])('of somebody who is not here has that money, %s', async (_, rows, comes, expected) => {
     const [drawers, slip, customer_id] = [inDrawers(), onSlip(), newSyncUuid()];
     await rep.push(sale('order', 5, { ...AT_DOOR, customer_id }));

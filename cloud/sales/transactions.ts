@@ -154,8 +154,11 @@ function isPaidOnWord(cloud: Cloud, transaction: Transaction): boolean {
 }
 
 /** A later state of an order brings its payment. */
-export const isPaidBy = (cloud: Cloud, before: Transaction, { payment_status }: JsonRecord): boolean =>
-  before.payment_status === 'pending' && payment_status === 'completed' && isPaidOnWord(cloud, before);
+export const isPaidBy = (cloud: Cloud, before: Transaction, sent: JsonRecord): boolean =>
+  before.payment_status === 'pending' &&
+  sent.payment_status === 'completed' &&
+  isPaidOnWord(cloud, before) &&
+  !isByAwaitedCheque(cloud, before, paymentSaidBy(cloud, before, sent));
 
 function recordTender(cloud: Cloud, transaction: Transaction): void {
   const { id, payment_method, payment_status } = transaction;
@@ -265,7 +268,10 @@ const isPaidOrCalledOff = (cloud: Cloud, order: Transaction): boolean =>
 function withFittingCard(cloud: Cloud, order: Transaction, details: JsonRecord): JsonRecord {
   const cents = byCardCents(details);
   if (cents === 0) return details;
-  if (isPaidOrCalledOff(cloud, order)) return omit(details, ['card_paid_cents']);
+  if (isPaidOrCalledOff(cloud, order)) {
+    save(cloud, 'sale_tenders', { id: order.id, late_card_cents: cents, late_card_by: saidBy(cloud) });
+    return omit(details, ['card_paid_cents']);
+  }
   return { ...details, card_paid_cents: Math.min(cents, order.total_cents + cutCents(cloud, order.id)) };
 }
 
@@ -428,11 +434,10 @@ function isChargedUnheard(cloud: Cloud, { id, customer_id, payment_status }: Tra
   return payment_status === 'pending' && (isAwaited || isOnAccount({ rows })) && !rows.some(isOwn);
 }
 
-/** Earlier tills don't say what they were handed: of an order that was charged or called off unheard, it was all that was due. */
-function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): number {
-  const [sale, saidCents] = [cloud.db.get('sales', before.id), byCashCents(details)];
-  const isSaid = asRecord(details).cash_paid_cents != null || byCardCents(details) > 0;
-  if (isSaid || !sale) return saidCents;
+/** Of an order that was charged or called off unheard, whoever doesn't say what they were handed had all that was due. */
+function dueUnheardCents(cloud: Cloud, before: Transaction): number {
+  const sale = cloud.db.get('sales', before.id);
+  if (!sale) return 0;
   const isKnown = isVoided(before)
     ? isPaidFor(cloud, sale) || mayHaveAccount(cloud, sale.customer_id) || paidTwiceOf(before).length > 0
     : !isChargedUnheard(cloud, before);
@@ -443,15 +448,48 @@ function handedOverCents(cloud: Cloud, before: Transaction, details: unknown): n
   return isKnown ? 0 : Math.max(0, leftToPay(cloud, sale, moneyOf(cloud, sale.id).received) - awaitedCents);
 }
 
+interface SaidPayment {
+  cents: number;
+  byCard: boolean;
+}
+
+/**
+ * What the author of a row was handed for an order that this says is paid, and how. Earlier tills say of the card terminal by the row
+ * before alone, and of cash nothing.
+ */
+function paymentSaidBy(cloud: Cloud, before: Transaction | undefined, sent: JsonRecord): SaidPayment {
+  if (!before || sent.payment_status !== 'completed') return { cents: 0, byCard: false };
+  const [details, known] = [asRecord(sent.metadata), asRecord(before.metadata)];
+  const isTaken = isTakenHome(cloud, before.id);
+  if (details.cash_paid_cents != null) return { cents: isTaken ? 0 : byCashCents(details), byCard: false };
+  const { card_by, late_card_by, late_card_cents = 0 } = cloud.db.get('sale_tenders', before.id) ?? {};
+  const isOwnWord = known.cardPaidBy === cloud.workerId && card_by === saidBy(cloud);
+  const saidBefore = late_card_by === saidBy(cloud) ? late_card_cents : isOwnWord ? byCardCents(known) : 0;
+  const cardCents = byCardCents(details) || saidBefore;
+  // A row that names the whole order repeats what others have said of it.
+  if (cardCents > 0) return { cents: sent.total_cents == null ? cardCents : 0, byCard: true };
+  return { cents: isTaken ? 0 : dueUnheardCents(cloud, before), byCard: false };
+}
+
 /**
  * What the card terminal has paid for an order on nobody's account that a colleague was paid for, or called off, unheard. A colleague
  * may have said before in their name, or with a copy of their proof, that it was cash.
  */
-function byCardNotDue(cloud: Cloud, before: Transaction, sent: JsonRecord): number {
-  if (!isPaidByCard(sent) || !isPaidOrCalledOff(cloud, before)) return 0;
+function byCardNotDue(cloud: Cloud, before: Transaction, { cents, byCard }: SaidPayment): number {
+  if (!byCard || isTakenHome(cloud, before.id) || !isPaidOrCalledOff(cloud, before)) return 0;
   const tender = cloud.db.get('sale_tenders', before.id);
   const isOwn = tender?.paid_by === cloud.workerId && tender.paid_said_by === saidBy(cloud);
-  return Math.max(0, byCardCents(sent.metadata) - (isOwn ? byCardCents(before.metadata) : 0));
+  return Math.max(0, cents - (isOwn ? byCardCents(before.metadata) : 0));
+}
+
+/** Its debt and its cheque may still come, and a till that says no more may only have heard that this has cleared. */
+function isByAwaitedCheque(
+  cloud: Cloud,
+  { id, payment_method: method, customer_id }: Transaction,
+  { cents }: SaidPayment,
+): boolean {
+  if (cents > 0 || !CLEARS_LATER.includes(method) || !mayHaveAccount(cloud, customer_id)) return false;
+  return (cloud.db.get('sale_tenders', id)?.debts_due_at ?? '') > cloud.nowIso();
 }
 
 /** What a colleague had said of it in their name is the same cash. */
@@ -479,19 +517,14 @@ function freeCollectId(cloud: Cloud, saleId: string, cents: number): string | nu
   }
 }
 
-/** What its till says that the card terminal has paid, as far as no payment onto the account tells of it. */
-function byCardUnheardCents(cloud: Cloud, saleId: string, sent: JsonRecord): number {
-  const told = entriesNaming(cloud, saleId).filter(({ tender }) => tender === 'card');
-  return isPaidByCard(sent) ? byCardCents(sent.metadata) + sumBy(told, ({ amount_cents }) => amount_cents) : 0;
+/** As far as no payment onto the account tells of it. */
+function untoldCents(cloud: Cloud, saleId: string, { cents, byCard }: SaidPayment): number {
+  const told = byCard ? entriesNaming(cloud, saleId).filter(({ tender }) => tender === 'card') : [];
+  return cents + sumBy(told, ({ amount_cents }) => amount_cents);
 }
 
 /** Its till had not heard that the order has come onto an account, and so has sent no payment onto that. */
-function payOntoAccount(
-  cloud: Cloud,
-  transaction: Transaction,
-  { cents, tender }: { cents: number; tender?: 'card' },
-  paidAt: string,
-): void {
+function payOntoAccount(cloud: Cloud, transaction: Transaction, { cents, byCard }: SaidPayment, paidAt: string): void {
   const { id: transaction_id, store_id, customer_id } = transaction;
   const id = freeCollectId(cloud, transaction_id, cents);
   if (!customer_id || !id) return;
@@ -502,7 +535,7 @@ function payOntoAccount(
     customer_id,
     transaction_id,
     type: 'payment',
-    tender,
+    tender: byCard ? 'card' : undefined,
     amount_cents: 0 - cents,
     ...taken,
   });
@@ -555,8 +588,9 @@ export function letPaidUnheardWait(cloud: Cloud, id: string): void {
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sent: JsonRecord): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
-  const isSaidPaid = sent.payment_status === 'completed';
-  const saidCents = before && isSaidPaid && !isTakenHome(cloud, id) ? handedOverCents(cloud, before, sent.metadata) : 0;
+  const paid = paymentSaidBy(cloud, before, sent);
+  const isSaidPaid = sent.payment_status === 'completed' && !isByAwaitedCheque(cloud, after, paid);
+  const saidCents = paid.byCard ? 0 : paid.cents;
   const isPaidNow =
     before?.payment_status === 'pending' || (before && !isVoided(before) && isPaidBesides(after, saidCents));
   const isPaidSince = isPaidNow && isSaidPaid && isPaidOnWord(cloud, after);
@@ -566,12 +600,10 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   // Its till had not heard that others were paid for the order, or called it off.
   const notDueCents = !isPaidNow && before ? saidCents - saidForThemCents(cloud, before) : 0;
   const isNotDue = notDueCents > 0;
-  const cardCents = before && !isPaidNow && !isTakenHome(cloud, id) ? byCardNotDue(cloud, before, sent) : 0;
+  const cardCents = before && !isPaidNow ? byCardNotDue(cloud, before, paid) : 0;
   const isCharged = isPaidNow && !isPaidSince && isAskedAtDoor(cloud, after);
-  const ontoAccount = saidCents
-    ? { cents: saidCents }
-    : ({ cents: isCharged ? byCardUnheardCents(cloud, id, sent) : 0, tender: 'card' } as const);
-  const isOnAccountSince = isCharged && ontoAccount.cents > 0;
+  const ontoAccountCents = isCharged ? untoldCents(cloud, id, paid) : 0;
+  const isOnAccountSince = ontoAccountCents > 0;
   if (isPaidSince || isPaidAhead || isNotDue || isOnAccountSince || cardCents > 0) {
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
     const paidAt = toIso(Math.max(paidMs, Date.parse(after.created_at)));
@@ -579,7 +611,9 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
     if (cardCents > 0) {
       const apart = isOnSlipAlready(cloud, after, cardCents) ? undefined : true;
       notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
-    } else if (isOnAccountSince && !isPaidAhead) payOntoAccount(cloud, after, ontoAccount, paidAt);
+      save(cloud, 'sale_tenders', { id, late_card_by: null });
+    } else if (isOnAccountSince && !isPaidAhead)
+      payOntoAccount(cloud, after, { ...paid, cents: ontoAccountCents }, paidAt);
     else if (isNotDue)
       notePaidTwice(cloud, id, { ...notDue, cents: notDueCents, visit_id: paidOnVisit(cloud, after, paidAt) });
     else notePaidAtDoor(cloud, id, paidAt, { saidCents });

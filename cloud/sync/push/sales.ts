@@ -23,7 +23,7 @@ import { membershipOf } from '../../members/access.ts';
 import { leadersOf, uploadsOf } from '../../members/members.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { tellOfChangedOrder } from '../../messages/taken-orders.ts';
-import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
+import { owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
 import { feeAfter, followStage, updateFulfillment } from '../../sales/fulfillment.ts';
@@ -475,7 +475,7 @@ function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   return isNews;
 }
 
-/** Taken by a till that had not heard. It is on the customer's account, and nobody may look for it in a drawer. */
+/** Taken by a till that had not heard. Nobody may look for it in a drawer. */
 function noteCardOfCalledOff(authored: AuthoredOperation, { id }: Sale, details: JsonRecord): void {
   const { cloud } = authored;
   const transaction = cloud.db.get('transactions', id);
@@ -506,7 +506,7 @@ export const sales: EntityHandler = {
       return answer;
     }
     const byCard = pick(asRecord(payload.metadata), ['card_paid_cents']);
-    if (byCard.card_paid_cents && isCalledOff(sale) && mayHaveAccount(cloud, sale.customer_id)) {
+    if (byCard.card_paid_cents && isCalledOff(sale)) {
       noteCardOfCalledOff(authored, sale, byCard);
       return answer;
     }
