@@ -184,30 +184,6 @@ test.each<[string, Outing, number]>([
   expect(await lost()).toBe(expected);
 });
 
-test('goods that are in the warehouse whenever a colleague counts the floor are lost, though she has sent some herself', async () => {
-  const { deviceId } = await signInKeeper();
-  const role = { role: 'storekeeper' };
-  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, role);
-  const floor = floorId(manager.storeId);
-  const send = async (till: TestTill, source_location_id: string, destination_location_id: string, quantity = 50) => {
-    const items = [{ product_id: RICE, quantity }];
-    const { id } = await till.succeed('POST', '/transfers', { source_location_id, destination_location_id, items });
-    for (const step of ['ship', 'receive']) await till.succeed('POST', `/transfers/${id}/${step}`);
-  };
-  for (let week = 0; week < 16; week++) {
-    await send(await cloud.signIn('esi', 'adum', deviceId), floor, warehouse);
-    await pass(1);
-    await count(floor, cashier);
-    await pass(84);
-    await send(await cloud.signIn('esi', 'adum', deviceId), warehouse, floor);
-    await pass(1);
-    await count(warehouse, cashier);
-    if (week === 3) await send(cashier, floor, warehouse, 1);
-    await pass(82);
-  }
-  expect(await lost()).toBe(50);
-});
-
 const isolate = (quantity: number, timestamp = ago(0)) => [
   movement(-quantity, { adjustment_type: 'damage', reason: 'Floor removal (damage)', timestamp }),
   movement(quantity, {

@@ -418,11 +418,14 @@ export function missingOnTheMove(
     const senders = new Set(sent.map(({ sender }) => sender));
     // Who has counted is the word of a device: whoever has sent that must be such a person, too.
     const countersOf = ({ adjusted_by, sent_by }: Movement) => [adjusted_by, sent_by ?? adjusted_by];
-    const countedByOthers = (than: Set<string | null>) =>
-      counts.filter((count) => !countersOf(count).some((id) => than.has(id)));
-    const byOthers = countedByOthers(senders);
+    const isByAnother = (count: Movement) => !countersOf(count).some((id) => senders.has(id));
     // Two friends could count for each other what neither has.
-    const byLeaders = counts.filter((count) => countersOf(count).every((id) => leaders.includes(id ?? '')));
+    const isByLeader = (count: Movement) => countersOf(count).every((id) => leaders.includes(id ?? ''));
+    const [byOthers, byLeaders] = [counts.filter(isByAnother), counts.filter(isByLeader)];
+    const legs = asOneTrip(
+      sent,
+      counts.filter((count) => isByAnother(count) || isByLeader(count)),
+    );
     const levels = new Map(
       [...Map.groupBy(movements, ({ place }) => place)].map(([place, rows]) => {
         const moved = levelsOf(rows);
@@ -430,31 +433,16 @@ export function missingOnTheMove(
         return [place, [{ at: 0, left: before }, ...moved]];
       }),
     );
+    const away = withoutReturned(legs, levels, lookedAt(legs, counts));
+    const course = { ...away, isAskedFor: (place: string) => askedFor.has(place) };
+    const found = [
+      ...[byOthers, byLeaders].map((believed) => elsewhereAtCounts({ ...course, counts: believed }, now)),
+      onRoadFor(legs, lookedAt(legs, byOthers), now),
+    ];
     const inAll = (lost: Missing[]) => sumBy(lost, ({ quantity }) => quantity);
     const beganAt = (lost: Missing[]) => Math.min(...lost.map(({ at }) => at));
-    const mostOf = (found: Missing[][]) =>
-      found.toSorted((a, b) => inAll(b) - inAll(a) || beganAt(a) - beganAt(b))[0] ?? [];
-    const missingOf = (moved: Leg[], counted: Movement[], ...others: Movement[][]) => {
-      const believed = new Set([counted, ...others].flat());
-      const carried = asOneTrip(
-        moved,
-        counts.filter((count) => believed.has(count)),
-      );
-      const away = withoutReturned(carried, levels, lookedAt(carried, counts));
-      const course = { ...away, isAskedFor: (place: string) => askedFor.has(place) };
-      const found = [counted, ...others].map((seen) => elsewhereAtCounts({ ...course, counts: seen }, now));
-      const most = mostOf([...found, onRoadFor(carried, lookedAt(carried, counted), now)]);
-      return most.flatMap((lost) => sharedOut(lost, cameWith(lost, away.legs, counts)));
-    };
-    // Whoever sends some at times has still met none of what another hides.
-    const byEach = [...senders].flatMap((sender) => {
-      const counted = countedByOthers(new Set([sender]));
-      const own = sent.filter((leg) => leg.sender === sender);
-      const sources = new Set(own.map(({ source }) => source));
-      const isToAndFro = own.some(({ place }) => sources.has(place ?? ''));
-      return isToAndFro && counted.length > byOthers.length ? [missingOf(own, counted)] : [];
-    });
-    return mostOf([missingOf(sent, byOthers, byLeaders), ...byEach]);
+    const [most = []] = found.toSorted((a, b) => inAll(b) - inAll(a) || beganAt(a) - beganAt(b));
+    return most.flatMap((lost) => sharedOut(lost, cameWith(lost, away.legs, counts)));
   });
   const all = [...aside, ...missing].map((lost) => noEarlierThanHeard(cloud, lost));
   return new Map(
