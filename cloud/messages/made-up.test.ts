@@ -54,11 +54,7 @@ const countTwice = async (left: number, more = {}) => {
 test.each<[string, () => Promise<unknown>, string | null]>([
   ['all that is due for an order at the door', async () => [await order(), await paid(16_000)], null],
   ['a pesewa for it', async () => [await order(), await paid(1)], 'only ₵0.01 of ₵160.00 taken for order #ORDER'],
-  [
-    "a pesewa for it from the Sales Rep's wallet",
-    async () => [await order(), await payByWallet(1)],
-    'only ₵0.01 of ₵160.00 taken for order #ORDER',
-  ],
+  ['a part of it from a wallet', async () => [await order(), await payByWallet(10_000)], null],
   ['most of it', async () => [await order(), await paid(12_000)], 'only ₵120.00 of ₵160.00 taken for order #ORDER'],
   [
     "a payment under the id of the order's first one",

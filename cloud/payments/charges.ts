@@ -27,7 +27,7 @@ import { tellOfOthersCustomer } from '../messages/taken-orders.ts';
 import { chargeAwaited, chargeBeforePayment, mayHaveAccount } from '../sales/account-debts.ts';
 import { linesOf } from '../sales/lines.ts';
 import { noteDebt } from '../sales/owed-too-much.ts';
-import { tellOfPartAtDoor } from '../sales/paid-at-door.ts';
+import { tellOfCreditAtDoor } from '../sales/paid-at-door.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
 import { requireLocation } from '../stock/locations.ts';
@@ -200,15 +200,14 @@ export function bookAccountPaymentAgain(cloud: Cloud, row: Patch<'credit_transac
 
 function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
   const { id, customer_id } = sale;
-  if (customer_id) {
-    tellOfPartAtDoor(cloud, id, charge.amount_cents);
-    chargeBeforePayment(cloud, id);
-  }
+  const wasOnAccount = openOrder(cloud, sale).isOnAccount;
+  if (customer_id) chargeBeforePayment(cloud, id);
   const order = openOrder(cloud, cloud.db.get('sales', id) ?? sale);
   const due = order.pickableCents;
   if (customer_id && order.isOnAccount) {
     // All of it was owed when it was asked for. The oldest debts may have taken what the order has not.
     payAccount(cloud, { ...charge, owed_cents: charge.amount_cents }, customer_id);
+    if (!wasOnAccount) tellOfCreditAtDoor(cloud, sale);
     return;
   }
   const over_cents = Math.max(0, charge.amount_cents - due);

@@ -235,3 +235,19 @@ export function tellOfPartAtDoor(cloud: Cloud, saleId: string | null, cents: num
     line: `only ${taken} of ${due} taken for order ${saleNumber(cloud, order.id)}, which is to be paid at the door`,
   });
 }
+
+/** Call once a wallet has paid a part of an order at the door, and so put it on an account. The rest is asked for there, unless credit pays it. */
+export function tellOfCreditAtDoor(cloud: Cloud, sale: Sale): void {
+  const cents = sale.payment_method === 'cod' ? creditFor(cloud, sale, openOrder(cloud, sale)) : 0;
+  if (cents <= ROUNDING_CENTS) return;
+  const name = displayName(cloud, cloud.workerId);
+  tellOf(cloud, {
+    store_id: sale.store_id,
+    by: cloud.workerId,
+    type: 'unpaid_goods',
+    subject: `Orders to be paid at the door that store credit has paid, by ${name}`,
+    body: `A wallet has paid a part of these orders, and what their customers had on their account the rest. Please ask them whether they have paid that to ${name} as well.`,
+    at: cloud.nowIso(),
+    line: `${formatCurrency(cents, sale.currency)} of order ${saleNumber(cloud, sale.id)}`,
+  });
+}
