@@ -6,6 +6,7 @@ import {
   AT_DOOR,
   change,
   delivered,
+  LATER,
   ledgerRow,
   ofSale,
   operation,
@@ -78,6 +79,18 @@ test.each<[string, () => Promise<unknown>, number]>([
       );
       const payment = () => ledgerRow('payment', -3200, { ...ofHers, transaction_id: 'order' });
       await rep.push(visit('visit'), payment(), payment());
+    },
+    1,
+  ],
+  [
+    'hands over a paid order to, and collects as much of older debts from',
+    async () => {
+      await cashier.push(sale('order', 5, { ...LATER, customer_id }));
+      await rep.push(
+        ofSale('order', -5),
+        change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      );
+      await rep.push(visit('visit'), ledgerRow('payment', -16_000, { ...ofHers, transaction_id: 'order' }));
     },
     1,
   ],
