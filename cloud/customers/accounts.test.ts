@@ -608,19 +608,15 @@ const MOVED = { address: 'House 7' };
 const HERS = { primary_owner_id: DEMO_PEOPLE.akosua.id };
 const HIS = { primary_owner_id: DEMO_PEOPLE.yaw.id };
 
-test.each<[string, () => TestTill, JsonRecord, (typeof saleOnAccount)[], JsonRecord, number]>([
-  ['a Sales Rep for what a customer has paid for', () => rep, {}, [sale], MOVED, 1],
-  ['a Sales Rep for what a customer owes', () => rep, {}, [saleOnAccount], MOVED, 1],
-  ["a Sales Rep for a colleague's customer, before they order", () => rep, HERS, [], MOVED, 1],
-  ["a manager for what a Sales Rep's customer has ordered", () => manager, HERS, [sale], MOVED, 1],
-  ['a manager for what any other customer has ordered', () => manager, {}, [sale], MOVED, 0],
-  ['a Sales Rep who has just claimed whoever paid the counter', () => rep, HIS, [sale], MOVED, 1],
-  ['a Sales Rep as the first one', () => rep, { address: null, town: null }, [sale], MOVED, 0],
-  ['the first visit', () => rep, {}, [sale], { latitude: 6.69, longitude: -1.62 }, 0],
-])('another address is read about if it comes from %s', async (_, who, of, ordered, change, read) => {
+test.each<[string, () => TestTill, JsonRecord, JsonRecord, number]>([
+  ["a Sales Rep for a colleague's customer", () => rep, HERS, MOVED, 1],
+  ['a Sales Rep for one of their own', () => rep, HIS, MOVED, 0],
+  ["a Sales Rep for one in nobody's book", () => rep, {}, MOVED, 0],
+  ['a manager', () => manager, HERS, MOVED, 0],
+  ['the first visit', () => rep, HERS, { latitude: 6.69, longitude: -1.62 }, 0],
+])('how often another address is read about that comes from %s', async (_, who, of, change, read) => {
   const ama = { id: 'Ama', name: 'Ama', phone: '0244777030', address: 'Ring Road 5', town: 'Adum', ...of };
-  const orders = ordered.map((order) => order('order', 5, { ...LATER, customer_id: 'Ama' }));
-  await cashier.push(operation('customers', ama), ...orders);
+  await cashier.push(operation('customers', ama), sale('order', 5, { ...LATER, customer_id: 'Ama' }));
   await edit(who(), 'customers', 'Ama', change);
   const line = expect.stringMatching(/: House 7, Adum, before Ring Road 5, Adum$/);
   expect(await readBy(await cloud.signIn('abena'), 'other_phone')).toEqual(Array(read).fill(line));

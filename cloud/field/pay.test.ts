@@ -2,7 +2,7 @@
 
 import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { ENDED_WITH_DAY, STALE_VISIT_POLICY_NOTE } from '#lib/trade/field/reasons.ts';
 import { codBookingDebitIdForSale, keptFromVoidIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -627,6 +627,8 @@ test.each<[string, () => Promise<unknown>]>([
       await edit(manager, 'customers', demoCustomerId('akua'), { name: 'Ama', phone: '0244000103' });
       const path = `/stores/${manager.storeId}/customers/${demoCustomerId('akua')}/transfer`;
       await manager.succeed('POST', path, { to_owner_id });
+      await cloud.advanceClock(1000);
+      await rep.pull();
       await edit(rep, 'customers', demoCustomerId('akua'), { phone: '0244999999' });
       await rep.push(operation('customers', { name: 'Ama', phone: '0244000103' }));
     },
@@ -636,9 +638,10 @@ test.each<[string, () => Promise<unknown>]>([
   await rep.push(operation('customers', { id: 'older', name: 'Ama' }));
   await pass(1);
   const other = await cloud.signIn('akosua', 'adum', cashier.deviceId);
+  const hers = { name: 'Ama', primary_owner_id: other.userId };
   await other.push(
-    operation('customers', { id: 'new', name: 'Ama', phone: '0244000101' }),
-    operation('customers', { name: 'Ama', phone: '0244000102' }),
+    operation('customers', { id: 'new', phone: '0244000101', ...hers }),
+    operation('customers', { phone: '0244000102', ...hers }),
   );
   await take();
   expect((await readBy(manager)).join()).toMatch(/Ama(, whom Akosua[^\n]* had brought in| [^\n]+, now )/);
@@ -656,19 +659,20 @@ test('who has brought a customer in without a network is paid for them, though a
   expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringMatching(/Akosua Mensah had brought in/)]);
 });
 
-test.each([
-  ['this month, is read about', 0, 1],
-  ['a year ago, is no news', 365, 0],
-])('a new number of a customer in nobody’s book, whom a colleague had brought in %s', async (_, days, read) => {
-  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, {
-    role: 'agent',
-  });
+test('a Sales Rep who is with a customer finishes there, also where they are given to a colleague meanwhile', async () => {
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
   await pass(1);
-  await cashier.push(operation('customers', { id: 'ama', name: 'Ama', phone: '0244000101' }));
-  await manager.succeed('POST', `/stores/${manager.storeId}/customers/ama/transfer`, { to_owner_id: null });
-  await cloud.advanceClock(days * DAY_MS);
-  await edit(await cloud.signIn('yaw', 'adum', rep.deviceId), 'customers', 'ama', { phone: '0244000102' });
-  expect(await readBy(await cloud.signIn('abena'), 'other_phone')).toHaveLength(read);
+  const customer_id = 'ama';
+  await rep.push(operation('customers', { id: customer_id, name: 'Ama', primary_owner_id: rep.userId }));
+  await rep.push(visit('visit', { customer_id }));
+  await pass(0.1);
+  const path = `/stores/${manager.storeId}/customers/${customer_id}/transfer`;
+  await manager.succeed('POST', path, { to_owner_id: cashier.userId });
+  await pass(0.1);
+  // Phones ask for news all the time.
+  await rep.pull();
+  await rep.push(sale('sold', 5, { customer_id, visit_id: 'visit' }));
+  expect(await readBy(manager, 'taken_orders')).toEqual([]);
 });
 
 test('what a customer gives back of an order before it is delivered is returned from its Sales Rep, too', async () => {

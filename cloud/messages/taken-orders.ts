@@ -2,19 +2,18 @@
 // read who takes such an order over, calls it off, packs it short, or puts on a visit what a colleague had delivered.
 
 import { formatCurrency } from '#lib/money.ts';
-import { toIso } from '#lib/time.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { sumBy } from '#lib/values.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
-import { heardSinceMs } from '../devices/syncs.ts';
+import { wasShownTo } from '../customers/shown-to.ts';
 import { type Actor, can, membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, uploadsOf } from '../members/members.ts';
 import { tellOfEarlierOrder } from './earlier-pay.ts';
 import { saleNumber } from './sale-number.ts';
 import { tellOf } from './send.ts';
@@ -51,15 +50,6 @@ export function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, sale
   tellAsTaken(cloud, store, { ...orderOf(cloud, sale), by: userId, of, how: `put on a visit to ${customer}` });
 }
 
-/** What their till could show them since it was in touch: whom they cover, whom nobody had claimed, and who is on their round. */
-const WAS_SHOWN = `SELECT 1 FROM customers c WHERE id = @customer AND (
-  EXISTS (SELECT 1 FROM customer_service_covers WHERE customer_id = c.id AND rep_user_id = @rep AND deleted_at IS NULL
-    AND (ends_at IS NULL OR ends_at > @since))
-  OR EXISTS (SELECT 1 FROM customer_owner_history WHERE customer_id = c.id AND created_at > @since
-    AND COALESCE(from_owner, @rep) = @rep)
-  OR EXISTS (SELECT 1 FROM agent_route_stops stop JOIN agent_routes route ON route.id = stop.route_id
-    WHERE stop.customer_id = c.id AND route.agent_user_id = @rep AND (stop.deleted_at IS NULL OR stop.deleted_at > @since)))`;
-
 interface Served {
   store_id: string;
   customer_id: string | null;
@@ -89,15 +79,17 @@ function isPaidForOwnWork(cloud: Cloud, rep: string, { visit_id, transaction_id 
  */
 export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   const { store_id, visit_id, customer_id, cashier_id } = served;
-  const rep = cloud.db.get('agent_visits', visit_id)?.agent_user_id ?? cashier_id;
+  const visit = cloud.db.get('agent_visits', visit_id);
+  const rep = visit?.agent_user_id ?? cashier_id;
   const customer = cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   if (!rep || !customer?.primary_owner_id) return;
   const of = customer.primary_owner_id;
   const isRep = (userId: string) => membershipOf(cloud, store_id, userId)?.role === 'agent';
-  if (of === rep || !isRep(of) || !isRep(rep) || isPaidForOwnWork(cloud, rep, served)) return;
-  const since = toIso(heardSinceMs(cloud, store_id, rep));
+  if (!isRep(of) || isPaidForOwnWork(cloud, rep, served)) return;
+  // Whoever is with a customer finishes there.
+  const cameAt = visit && firstText(asRecord(uploadsOf(cloud, 'agent_visits', visit.id)[0]?.answer).server_timestamp);
   const store = cloud.db.get('stores', store_id);
-  if (!store || cloud.db.first(WAS_SHOWN, { customer: customer.id, rep, since })) return;
+  if (!store || wasShownTo(cloud, rep, customer, cameAt ?? undefined)) return;
   tellAsTaken(cloud, store, { by: rep, what: `customer ${customer.name}`, of, how: 'served' });
 }
 

@@ -10,18 +10,15 @@ import { customerKindOf, customerPhonesMatch } from '#lib/trade/people/phone-key
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
+import { wasShownTo } from '../../customers/shown-to.ts';
 import { heardSinceMs } from '../../devices/syncs.ts';
-import { membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
-import { monthBegan } from '../../messages/earlier-work.ts';
 import { tellOf, withPhone } from '../../messages/send.ts';
 import type { AuthoredOperation } from './operation.ts';
 
-const ON_ITS_WAY = `SELECT total(total_cents) FROM sales WHERE customer_id = ?
+const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AND buyer_payment_status = 'paid'
   AND fulfillment_status IN ${OPEN_STAGES.list} AND NOT ${CALLED_OFF.sql('lifecycle_status')}`;
-
-const IN_ORDERS = `${ON_ITS_WAY} AND buyer_payment_status = 'paid'`;
 
 const IN_CHEQUES = `SELECT total(0 - amount_cents) FROM credit_transactions entry WHERE customer_id = ? AND ${mayStillClearSql('entry')}`;
 
@@ -65,7 +62,7 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   const isSameName = name === customer.name || (isStillCalled(customer.name, name) && !isNamesake());
   // Whoever looks for a customer goes by that, too.
   const isSameKind = customerKindOf(edited.party_type) === customerKindOf(customer.party_type);
-  const isOthers = !(isSamePhone && isSameName && isSameKind) && isOutOfBook(authored, customer);
+  const isOthers = !(isSamePhone && isSameName && isSameKind) && !wasShownTo(cloud, worker.userId, customer);
   if (isSamePhone && isSameName && !isOthers) return;
   const now = withPhone(edited.name, after) + (isSameKind ? '' : `, a ${customerKindOf(edited.party_type)}`);
   const isServed = !isSamePhone && hasTerms(authored, customer);
@@ -84,51 +81,24 @@ function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: st
   });
 }
 
-/** As tills show them. Whoever brought somebody in has them no longer once they are a colleague's. */
-const IN_BOOK = `SELECT 1 FROM customers WHERE id = @id AND coalesce(primary_owner_id, created_by) = @user UNION ALL
-  SELECT 1 FROM customer_service_covers WHERE customer_id = @id AND rep_user_id = @user AND ends_at IS NULL AND deleted_at IS NULL`;
-
-/** Sales Reps are paid by whom they bring in, for as long as that month is read, and by what those in their book buy. */
-function isPaidFor({ cloud, actor, worker }: AuthoredOperation, customer: Row<'customers'>): boolean {
-  const isNew = customer.created_at >= monthBegan(cloud, actor.store);
-  return [isNew ? customer.created_by : null, customer.primary_owner_id].some(
-    (id) => id !== worker.userId && membershipOf(cloud, customer.store_id, id ?? '')?.role === 'agent',
-  );
-}
-
-/** Whoever changes a colleague's customer could bring them in once more. */
-const isOutOfBook = (authored: AuthoredOperation, customer: Row<'customers'>): boolean =>
-  authored.worker.member.role === 'agent' &&
-  isPaidFor(authored, customer) &&
-  !authored.cloud.db.first(IN_BOOK, { id: customer.id, user: authored.worker.userId });
-
 const placeText = ({ address, town }: JsonRecord): string =>
-  [address, town].flatMap((part) => firstText(part) ?? []).join(', ');
+  [address, town].flatMap((part) => firstText(part) ?? []).join(', ') || 'no address';
 
-/**
- * What customers order is delivered to where their entry says. Any two of these are unusual: a Sales Rep changes the address, of
- * a customer in a colleague's book, while something is on its way there that somebody else has sold. Call before it is saved.
- */
+/** What customers order is delivered to where their entry says. Call before it is saved. */
 export function tellOfOtherAddress(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
   const { cloud, actor, worker } = authored;
-  const { id, name, phone, latitude, longitude } = customer;
+  const { name, phone, latitude, longitude } = customer;
   // Whoever visits them first says where they are.
   const isElsewhere = latitude !== null && (edited.latitude !== latitude || edited.longitude !== longitude);
   if (placeText(edited) === placeText(customer) && !isElsewhere) return;
-  const isOwn = cloud.db.first(IN_BOOK, { id, user: worker.userId }) !== undefined;
-  const cents = cloud.db.number(`${ON_ITS_WAY} AND cashier_id IS NOT ?`, id, worker.userId);
-  const isElsewhereNow = isElsewhere || placeText(customer) !== '';
-  const isOthers = !isOwn && customer.primary_owner_id !== null;
-  const unusual = [worker.member.role === 'agent', isOthers, cents > 0 && isElsewhereNow];
-  if (unusual.filter(Boolean).length < 2) return;
-  const goods = cents > 0 ? `, ${formatCurrency(cents, actor.store.currency_code)} on its way` : '';
+  if (wasShownTo(cloud, worker.userId, customer)) return;
   tellOf(cloud, {
     store_id: actor.store.id,
     by: worker.userId,
     type: 'other_phone',
     subject: `Addresses of customers changed by ${displayName(cloud, worker.userId)}`,
-    body: 'What these customers order is delivered to where their entry says. Please ask them whether that is right.',
-    line: `${withPhone(name, phone)}${goods}: ${placeText(edited) || 'no address'}, before ${placeText(customer) || 'none'}`,
+    body: 'These customers are in the book of a colleague. What they order is delivered to where their entry says. Please ask them whether that is right.',
+    line: `${withPhone(name, phone)}: ${placeText(edited)}, before ${placeText(customer)}`,
   });
 }
 
@@ -215,7 +185,7 @@ export function tellOfTakenCustomer(
     const before =
       (isLost(entry.created_by, now) && entry.created_by) ||
       (isLost(entry.primary_owner_id, primary_owner_id) && entry.primary_owner_id);
-    if (before && (now || isPaidFor(authored, entry)))
+    if (before && (now || !wasShownTo(cloud, worker.userId, entry)))
       tellAsJoined(
         authored,
         `${entry.name}, whom ${displayName(cloud, before)} ${before === entry.created_by ? 'had brought in' : 'looks after'}, counts for ${now ? displayName(cloud, now) : 'nobody'}`,
@@ -227,7 +197,7 @@ export function tellOfTakenCustomer(
 export function tellOfOneOfTwo(authored: AuthoredOperation, loser: Row<'customers'>, winner: Row<'customers'>): void {
   const { cloud, worker } = authored;
   const { name, created_by } = loser;
-  if (worker.member.role !== 'agent' || created_by !== winner.created_by || !isPaidFor(authored, loser)) return;
+  if (created_by !== winner.created_by || wasShownTo(cloud, worker.userId, loser)) return;
   const colleague = displayName(cloud, created_by);
   tellAsJoined(authored, `${name} and ${winner.name}, whom ${colleague} had brought in, count as one`);
 }

@@ -1,0 +1,29 @@
+import { toIso } from '#lib/time.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import { heardSinceMs } from '../devices/syncs.ts';
+import { membershipOf } from '../members/access.ts';
+
+const WAS_SHOWN = `SELECT 1 FROM customers c WHERE id = @customer AND (
+  EXISTS (SELECT 1 FROM customer_service_covers WHERE customer_id = c.id AND rep_user_id = @user AND deleted_at IS NULL
+    AND (ends_at IS NULL OR ends_at > @since))
+  OR EXISTS (SELECT 1 FROM customer_owner_history WHERE customer_id = c.id AND created_at > @since
+    AND COALESCE(from_owner, @user) = @user)
+  OR EXISTS (SELECT 1 FROM agent_route_stops stop JOIN agent_routes route ON route.id = stop.route_id
+    WHERE stop.customer_id = c.id AND route.agent_user_id = @user AND (stop.deleted_at IS NULL OR stop.deleted_at > @since)))`;
+
+/**
+ * Whether this person's till can have shown them the customer at some time since it was last in touch, or since `since`. A Sales Rep is
+ * shown their own, those whom they cover, those on their round, and those in nobody's book. Whatever they do with others comes from
+ * no till.
+ */
+export function wasShownTo(
+  cloud: Cloud,
+  user: string,
+  { id: customer, store_id, primary_owner_id: owner }: Row<'customers'>,
+  since?: string,
+): boolean {
+  if (owner === null || owner === user || membershipOf(cloud, store_id, user)?.role !== 'agent') return true;
+  const heard = toIso(heardSinceMs(cloud, store_id, user));
+  return Boolean(cloud.db.first(WAS_SHOWN, { customer, user, since: since && since < heard ? since : heard }));
+}
