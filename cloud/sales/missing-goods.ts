@@ -1,10 +1,12 @@
 // Goods that came back with a void or a return are back in stock. Its till says so by movements of its own. Where they don't
 // come the cloud books them, or nobody who counts would miss what was kept. They give way to the till's, however late.
 
+import { MINUTE_MS, toIso } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { clockErrorOf } from '../core/device-clock.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
@@ -74,6 +76,12 @@ export function broughtSince(
   return awaySince(newestFirst, quantity, inAll(said));
 }
 
+/** By the cloud's clock. Its till may have noted the goods a moment before. */
+function broughtAt(cloud: Cloud, { id, created_at }: Return): string {
+  const aheadMs = Math.max(0, clockErrorOf(cloud, `transactions:${id}`));
+  return toIso(Date.parse(created_at) - aheadMs - MINUTE_MS);
+}
+
 /**
  * Call when a till has moved goods of a return. In the end they are what it says, at each place, and none while nobody has it or
  * where it was refused. What was booked here gives way to what its till says.
@@ -82,6 +90,7 @@ export function evenOutReturn(cloud: Cloud, returnId: string, isDue = false): vo
   const refund = cloud.db.get('transactions', returnId);
   if (refund && !isReturn(refund)) return;
   const isAwaited = stands(refund) && !isDue && cloud.db.get('awaited_goods', returnId)?.due_at;
+  const since = stands(refund) ? broughtAt(cloud, refund) : '';
   const all = [...(stands(refund) ? goodsOfReturn(cloud, refund) : []), ...goodsMovedFor(cloud, returnId)];
   for (const [first, ...others] of Map.groupBy(all, (goods) => `${goods.product_id} ${goods.location}`).values()) {
     const shelf = cloud.db.get('inventory_locations', first?.location);
@@ -92,12 +101,17 @@ export function evenOutReturn(cloud: Cloud, returnId: string, isDue = false): vo
     if (told.length === 0 && !cloud.db.get('products', first.product_id)) continue;
     // Its till may have yet to say more.
     const due = inAll(isAwaited ? told : from('return'));
-    // What has left too much is evened out as what has come too much.
-    const way = inAll(told) + inAll(before) < due ? -1 : 1;
-    const turned = (moved: Moved[]) => moved.map((row) => ({ ...row, quantity: way * row.quantity }));
     const rest = (quantity: number) => [{ ...first, quantity }];
-    const changes = putRight({ told: turned(told), before: turned(before), due: way * due, rest });
-    for (const { quantity, created_at } of turned(changes)) {
+    const changesOf = (isPart: (moved: Moved) => boolean, due: number) => {
+      const part = [told.filter(isPart), before.filter(isPart)] as const;
+      // What has left too much is evened out as what has come too much.
+      const way = inAll(part.flat()) < due ? -1 : 1;
+      const turned = (moved: Moved[]) => moved.map((row) => ({ ...row, quantity: way * row.quantity }));
+      return turned(putRight({ told: turned(part[0]), before: turned(part[1]), due: way * due, rest }));
+    };
+    // Whoever says ahead of a return that its goods were back before it, says nothing of the time.
+    const isAhead = ({ created_at }: Moved) => created_at < since;
+    for (const { quantity, created_at } of [...changesOf(isAhead, 0), ...changesOf((row) => !isAhead(row), due)]) {
       const { id } = moveStock(cloud, shelf, {
         product_id: first.product_id,
         quantity_change: quantity,

@@ -889,6 +889,32 @@ test('bags that are back from a voided sale are lost by nobody, though two have 
   expect([await stock(), await losses()]).toEqual([there, []]);
 });
 
+test.each([
+  ['as they come', 0],
+  ['as if they had been back before a count', 2],
+])(
+  'bags that a customer has brought back are in stock, though a cashier sends them ahead of the return, %s',
+  async (_, hours) => {
+    await rep.push(sale('sold', 50), ofSale('sold', -50));
+    await pass(1);
+    const there = await stock();
+    await count(0);
+    await pass(1);
+    const back = (timestamp: string) =>
+      movement(50, {
+        ...{ adjustment_id: 'goods', reference_type: 'return', reference_id: 'back', timestamp },
+        metadata: { originalTransactionId: 'sold' },
+      });
+    const created_at = ago(0);
+    expect(await areTaken(cashier, back(ago(hours)))).toEqual([true]);
+    await manager.push(returnOf('sold', 50, { id: 'back', created_at }), back(created_at));
+    expect([await stock(), await losses()]).toEqual([there + 50, []]);
+    await pass(1);
+    await manager.push();
+    expect([await stock(), await losses()]).toEqual([there + 50, []]);
+  },
+);
+
 test('nobody is asked for a delivery that a count had found, though only whoever enters it has worked at that shelf', async () => {
   const { deviceId } = await signInKeeper();
   const enter = async (quantity: number, timestamp = ago(0)) =>
