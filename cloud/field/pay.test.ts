@@ -644,7 +644,9 @@ test.each<[string, () => Promise<unknown>]>([
     operation('customers', { phone: '0244000102', ...hers }),
   );
   await take();
-  expect((await readBy(manager)).join()).toMatch(/Ama(, whom Akosua[^\n]* had brought in| [^\n]+, now )/);
+  expect((await readBy(manager)).join()).toMatch(
+    /Ama(, whom Akosua[^\n]* had brought in| [^\n]+, now | and Ama of Akosua)/,
+  );
 });
 
 test('who has brought a customer in without a network is paid for them, though a colleague enters them first here', async () => {

@@ -179,25 +179,19 @@ export function tellOfTakenCustomer(
   { created_by: now, primary_owner_id }: Row<'customers'>,
 ): void {
   const { cloud, worker } = authored;
-  for (const entry of entries) {
+  const isShown = entries.every((entry) => wasShownTo(cloud, worker.userId, entry));
+  const taken = entries.flatMap((entry) => {
     // They are paid by the one as well as by the other.
     const isLost = (id: string | null, after: string | null) => id !== after && id !== worker.userId;
     const before =
       (isLost(entry.created_by, now) && entry.created_by) ||
       (isLost(entry.primary_owner_id, primary_owner_id) && entry.primary_owner_id);
-    if (before && (now || !wasShownTo(cloud, worker.userId, entry)))
-      tellAsJoined(
-        authored,
-        `${entry.name}, whom ${displayName(cloud, before)} ${before === entry.created_by ? 'had brought in' : 'looks after'}, counts for ${now ? displayName(cloud, now) : 'nobody'}`,
-      );
-  }
-}
-
-/** A colleague is paid for one less, and a Sales Rep's till shows them neither. */
-export function tellOfOneOfTwo(authored: AuthoredOperation, loser: Row<'customers'>, winner: Row<'customers'>): void {
-  const { cloud, worker } = authored;
-  const { name, created_by } = loser;
-  if (created_by !== winner.created_by || wasShownTo(cloud, worker.userId, loser)) return;
-  const colleague = displayName(cloud, created_by);
-  tellAsJoined(authored, `${name} and ${winner.name}, whom ${colleague} had brought in, count as one`);
+    if (!before || (!now && isShown)) return [];
+    const how = before === entry.created_by ? 'had brought in' : 'looks after';
+    return `${entry.name}, whom ${displayName(cloud, before)} ${how}, counts for ${now ? displayName(cloud, now) : 'nobody'}`;
+  });
+  // A colleague has one less, whoever had brought them in.
+  const names = entries.map(({ name }) => name).join(' and ');
+  if (taken.length === 0 && !isShown) taken.push(`${names} of ${displayName(cloud, primary_owner_id)} count as one`);
+  for (const line of taken) tellAsJoined(authored, line);
 }

@@ -27,7 +27,6 @@ import { claimCustomer } from '../../stores/own-records.ts';
 import {
   tellOfGained,
   tellOfJoinedAccounts,
-  tellOfOneOfTwo,
   tellOfOtherAddress,
   tellOfOtherHolder,
   tellOfTakenCustomer,
@@ -148,7 +147,6 @@ function foldInto(
   if (isNews && loser) {
     tellOfJoinedAccounts(authored, loser, winner);
     tellOfTakenCustomer(authored, [loser, winner], joined);
-    tellOfOneOfTwo(authored, loser, winner);
   } else if (isOlder) tellOfTakenCustomer(authored, [winner], joined);
   if (isNews) mergeCustomer(cloud, loserId, winner.id);
 }
