@@ -2,6 +2,7 @@
 // read who takes such an order over, calls it off, packs it short, or puts on a visit what a colleague had delivered.
 
 import { formatCurrency } from '#lib/money.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
@@ -73,6 +74,12 @@ function isPaidForOwnWork(cloud: Cloud, rep: string, { visit_id, transaction_id 
   return cashier_id === rep || isCarried || (fulfillment_visit_id !== null && fulfillment_visit_id === visit_id);
 }
 
+/** Whoever is with a customer finishes there, and on the same day. */
+function cameAt(cloud: Cloud, { id }: Row<'agent_visits'>): string | undefined {
+  const at = firstText(asRecord(uploadsOf(cloud, 'agent_visits', id)[0]?.answer).server_timestamp);
+  return at && at > toIso(cloud.now() - DAY_MS) ? at : undefined;
+}
+
 /**
  * Sales Reps are paid by what they sell to the customers in their book, and by what these pay them on a visit. Call with what was sold,
  * or with a payment once it is stored and its visit is here.
@@ -86,10 +93,8 @@ export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   const of = customer.primary_owner_id;
   const isRep = (userId: string) => membershipOf(cloud, store_id, userId)?.role === 'agent';
   if (!isRep(of) || isPaidForOwnWork(cloud, rep, served)) return;
-  // Whoever is with a customer finishes there.
-  const cameAt = visit && firstText(asRecord(uploadsOf(cloud, 'agent_visits', visit.id)[0]?.answer).server_timestamp);
   const store = cloud.db.get('stores', store_id);
-  if (!store || wasShownTo(cloud, rep, customer, cameAt ?? undefined)) return;
+  if (!store || wasShownTo(cloud, rep, customer, visit && cameAt(cloud, visit))) return;
   tellAsTaken(cloud, store, { by: rep, what: `customer ${customer.name}`, of, how: 'served' });
 }
 
