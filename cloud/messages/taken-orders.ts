@@ -66,8 +66,10 @@ function isPaidForOwnWork(cloud: Cloud, rep: string, { visit_id, transaction_id 
   const order = cloud.db.get('sales', transaction_id);
   if (!order) return false;
   const paid = entriesNaming(cloud, order.id).filter(({ type }) => PAYMENT_ENTRIES.includes(type));
-  // What had paid it before, as it was booked, is not to be collected any more.
-  const { tender_cents: before = 0, store_credit_cents: credit = 0 } = cloud.db.get('sale_tenders', order.id) ?? {};
+  // What had paid it before, as it was booked or by somebody else at the door, is not to be collected any more.
+  const tender = cloud.db.get('sale_tenders', order.id);
+  const { tender_cents: before = 0, store_credit_cents: credit = 0, settled, paid_by } = tender ?? {};
+  if (settled && paid_by !== rep) return false;
   if (before + credit - sumBy(paid, creditRowBalanceAmount) > order.total_cents) return false;
   const { cashier_id, fulfillment_status: stage, fulfillment_visit_id } = order;
   const isCarried = isAtOrPast(stage ?? 'placed', 'packed') && !DELIVERED.includes(stage);

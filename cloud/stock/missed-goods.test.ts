@@ -889,6 +889,19 @@ test('bags that are back from a voided sale are lost by nobody, though two have 
   expect([await stock(), await losses()]).toEqual([there, []]);
 });
 
+test("bags of somebody else's void stay in stock, though a cashier tells of them once more by a clock that is hours ahead", async () => {
+  await rep.push(sale('sold', 50), ofSale('sold', -50));
+  await pass(2);
+  const there = await stock();
+  await count(0);
+  await pass(1);
+  const back = { reference_type: 'void', adjustment_id: voidRestockId('sold', RICE), timestamp: ago(0) };
+  await manager.push(sale('sold', 50, voided(ago(0), { cash: 160_000 })), ofSale('sold', 50, back));
+  await pass(0.5);
+  await cashier.push({ ...ofSale('sold', 50, back), clock_ahead_ms: 2 * HOUR_MS });
+  expect([await stock(), await losses()]).toEqual([there + 50, []]);
+});
+
 test.each([
   ['as they come', 0],
   ['as if they had been back before a count', 2],

@@ -11,6 +11,7 @@ import { pick, requireNumber, requireText } from '../../core/input.ts';
 import type { Row } from '../../core/tables.ts';
 import { judgeDelivery } from '../../field/awaited-visits.ts';
 import { visitHeldAt } from '../../field/visits.ts';
+import { uploadsOf } from '../../members/members.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { isExplained } from '../../sales/explained-goods.ts';
@@ -260,6 +261,14 @@ function undoneAt(authored: AuthoredOperation): string {
   return isReturn(transaction) ? transaction.created_at : (known.sort()[0] ?? '');
 }
 
+/** By how much the clock ran ahead that has dated that. Whoever else tells of the goods has another one. */
+function clockOfUndoing(authored: AuthoredOperation): number {
+  const { cloud, payload } = authored;
+  if (!mayDo(authored, VOID) && !mayDo(authored, TAKE_BACK)) return 0;
+  const uploads = uploadsOf(cloud, 'transactions', String(payload.reference_id));
+  return uploads.findLast(({ device_key }) => device_key === cloud.deviceKey)?.clock_ahead_ms ?? 0;
+}
+
 /**
  * By the cloud's clock. Whoever has counted has seen what had left and what was back by then. So goods leave with their sale
  * and come back with what brings them back, and no earlier than their device can have kept that to itself. Nor do they leave
@@ -311,8 +320,9 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
   const ofThem = { product_id, quantity: change, since: leftAt };
   const foundAt = isVoid ? countedSince(cloud, placeOf(authored).location, ofThem) : undefined;
   // Where its till was a day off, that stands by the cloud's clock already.
-  const undone = timeHere(cloud, undoneAt(authored) || at, Math.max(0, clockAheadMs));
-  const backAt = noEarlierThanSent(cloud, authored, actor.store.id, at, undone, leftAt);
+  const undone = undoneAt(authored);
+  const undoneHere = undone && timeHere(cloud, undone, Math.max(0, clockOfUndoing(authored)));
+  const backAt = noEarlierThanSent(cloud, authored, actor.store.id, at, undoneHere || at, leftAt);
   return foundAt && foundAt < backAt ? foundAt : backAt;
 }
 
