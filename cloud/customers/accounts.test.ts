@@ -455,6 +455,17 @@ test.each([
   },
 );
 
+test('what an earlier till is paid by card is no cash, though a part was paid before that it had not heard of', async () => {
+  await cashier.push(saleOnAccount('order', 5, LATER), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+  const part = ledgerRow('payment', -1000, { cause: null });
+  await rep.push(part, allocation(part.payload.id, 'order', 1000));
+  const before = inDrawers();
+  const payment = ledgerRow('payment', -16_000, { id: 'by card', notes: 'Paid by card' });
+  const said = operation('sales', { id: 'order', metadata: { card_paid_cents: 16_000 } }, 'update');
+  await cashier.push(payment, allocation('by card', 'order', 16_000), said);
+  expect([inDrawers() - before, await owed()]).toEqual([0, -1000]);
+});
+
 test('what the card terminal is said to have paid of an order that was paid already is given credit', async () => {
   const told = () => readBy(manager, 'given_credit');
   const byCard = (id: string, cents: number) => {

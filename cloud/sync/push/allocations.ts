@@ -2,6 +2,7 @@
 
 import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
+import { CARD_PAYMENT_NOTES } from '#lib/trade/money/ledger-notes.ts';
 import { clearingOf, isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
@@ -51,13 +52,22 @@ const heldCents = (allocations: { status: string; amount_cents: number }[], ...s
   sumBy(allocations, ({ status, amount_cents }) => (statuses.includes(status) ? amount_cents : 0));
 
 /**
- * How much of it the sale takes. A payment that names the sale counts there already, and gives way to its share. Whoever was
- * paid for an order that had been cut can't have known of that: the rest stays with the customer.
+ * Earlier tills tell by the shares of a payment alone which orders their card terminal was asked for, and of one that is refused
+ * they never speak again.
  */
-function centsForSale(authored: AuthoredOperation, saleId: string, amount: number, payment?: LedgerRow): number {
+const isNamedByShares = (payment: LedgerRow | undefined): boolean =>
+  payment?.tender === null && payment.notes === CARD_PAYMENT_NOTES;
+
+/**
+ * How much of it the sale takes. A payment that names the sale counts there already, and gives way to its share. Whoever was
+ * paid for an order that had been cut can't have known of that: the rest stays with the customer. Null where nothing of it counts,
+ * and it has to be kept all the same.
+ */
+function centsForSale(authored: AuthoredOperation, saleId: string, amount: number, payment?: LedgerRow): number | null {
   const sale = ownRow(authored, 'sales', saleId);
   if (!sale) throw parentMissing();
   if (!isCustomerOf(authored, sale)) throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
+  if (isCalledOff(sale) && isNamedByShares(payment)) return null;
   if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
   // Without an account there is nothing to spend, but what was paid for no other order.
   const isFree = payment && (payment.transaction_id ?? saleId) === saleId;
@@ -70,6 +80,7 @@ function centsForSale(authored: AuthoredOperation, saleId: string, amount: numbe
   const leftCents = sale.total_cents - moneyOf(authored.cloud, saleId, payment?.id).received - promised;
   if (amount <= leftCents) return amount;
   if (leftCents > 0 && wasChanged(authored.cloud, sale)) return leftCents;
+  if (isNamedByShares(payment)) return null;
   throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
 }
 
@@ -123,13 +134,15 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
   const isGone = sentStatus === 'reversed' || (payment && wentBackWithVoid(cloud, payment));
   // Only a cheque's share waits.
   const counted = clearing === null ? 'applied' : shareStatusOf(clearing);
-  const status = isGone ? 'reversed' : counted;
+  let status = isGone ? 'reversed' : counted;
   const customer_id = customerIdOf(authored);
 
   if (status !== 'reversed') {
     if (needsPayment && !payment) throw parentMissing();
-    if (sale_id) amount_cents = centsForSale(authored, sale_id, amount_cents, payment);
-    if (payment) assertPaymentHolds(authored, payment, amount_cents, sale_id);
+    const forSale = sale_id ? centsForSale(authored, sale_id, amount_cents, payment) : amount_cents;
+    if (forSale === null) status = 'reversed';
+    else amount_cents = forSale;
+    if (payment && forSale !== null) assertPaymentHolds(authored, payment, amount_cents, sale_id);
     if (sale_id && !needsPayment) amount_cents = creditThatCounts(authored, sale_id, amount_cents);
   }
   const { created_at } = withTimesHere(authored, payload, ['created_at']);
