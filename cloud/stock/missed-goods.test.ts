@@ -1,6 +1,7 @@
 // What a count has missed stays lost, or whoever counted reads who has explained it.
 
 import { describe, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -896,10 +897,13 @@ test("bags of somebody else's void stay in stock, though a cashier tells of them
   await count(0);
   await pass(1);
   const back = { reference_type: 'void', adjustment_id: voidRestockId('sold', RICE), timestamp: ago(0) };
-  await manager.push(sale('sold', 50, voided(ago(0), { cash: 160_000 })), ofSale('sold', 50, back));
+  const undone = [sale('sold', 50, voided(ago(0), { cash: 160_000 })), ofSale('sold', 50, back)];
+  await manager.push(...undone);
   await pass(0.5);
-  await cashier.push({ ...ofSale('sold', 50, back), clock_ahead_ms: 2 * HOUR_MS });
-  expect([await stock(), await losses()]).toEqual([there + 50, []]);
+  for (const row of undone) {
+    await cashier.push({ ...row, id: newSyncUuid(), clock_ahead_ms: 2 * HOUR_MS });
+    expect([await stock(), await losses()]).toEqual([there + 50, []]);
+  }
 });
 
 test.each([

@@ -312,7 +312,8 @@ function followGoods(
   known: Row<'transactions'> | undefined,
 ): void {
   const { cloud, actor, clockAheadMs } = authored;
-  const hereAt = timeHere(cloud, sent.updated_at, clockAheadMs);
+  // What stands here already is by the cloud's clock, whoever sends it again.
+  const hereAt = timeHere(cloud, sent.updated_at, sent.updated_at === known?.updated_at ? 0 : clockAheadMs);
   const at = isVoided(sent) || isReturn(sent) ? noEarlierThanSent(cloud, authored, actor.store.id, hereAt) : hereAt;
   const wasPacked = Boolean(asRecord(sent.metadata).stockCapturedAt);
   if (!known && isReturn(sent)) awaitReturned(cloud, cloud.db.get('transactions', id), at);
