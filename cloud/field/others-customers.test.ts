@@ -95,6 +95,17 @@ test.each<[string, () => Promise<unknown>, number]>([
     1,
   ],
   [
+    'hands over the one bag that there was to, and collects what all would have cost from',
+    async () => {
+      await cashier.push(sale('order', 5, { ...AT_DOOR, customer_id }));
+      const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+      const metadata = { stockCapturedAt: ago(0), shortPick: { lines, decidedAt: ago(0) } };
+      await manager.push(ofSale('order', -1), change('order', { fulfillment_status: 'packed', metadata }));
+      await rep.push(visit('visit'), ledgerRow('payment', -16_000, { ...ofHers, transaction_id: 'order' }));
+    },
+    1,
+  ],
+  [
     'collects by a call what is owed by',
     async () => {
       const debt = ledgerRow('debit', 16_000, { customer_id, transaction_id: 'owed' });

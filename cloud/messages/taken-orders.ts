@@ -3,18 +3,17 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
-import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { entriesNaming } from '../customers/ledger.ts';
 import { wasShownTo } from '../customers/shown-to.ts';
 import { type Actor, can, membershipOf } from '../members/access.ts';
 import { displayName, uploadsOf } from '../members/members.ts';
+import { ROUNDING_CENTS } from '../sales/lines.ts';
+import { leftToPay, moneyOf } from '../sales/sale-state.ts';
 import { tellOfEarlierOrder } from './earlier-pay.ts';
 import { saleNumber } from './sale-number.ts';
 import { tellOf } from './send.ts';
@@ -52,6 +51,8 @@ export function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, sale
 }
 
 interface Served {
+  /** Of the payment, where it has a row of its own. */
+  id?: string;
   store_id: string;
   customer_id: string | null;
   visit_id?: string | null;
@@ -61,16 +62,19 @@ interface Served {
   transaction_id?: string | null;
 }
 
+/** What was still due for the order before this payment, whoever had paid the rest. */
+function dueBefore(cloud: Cloud, order: Row<'sales'>, credit_transaction_id: string): number {
+  const { received, isSettled } = moneyOf(cloud, order.id, credit_transaction_id);
+  const shares = cloud.db.where('payment_allocations', { credit_transaction_id, sale_id: order.id, status: 'applied' });
+  return isSettled ? 0 : leftToPay(cloud, order, received - sumBy(shares, (share) => share.amount_cents));
+}
+
 /** Whoever hands over what a colleague has booked, or was given an order, is paid for that there, and for nothing else. */
-function isPaidForOwnWork(cloud: Cloud, rep: string, { visit_id, transaction_id }: Served): boolean {
+function isPaidForOwnWork(cloud: Cloud, rep: string, { id, visit_id, transaction_id }: Served): boolean {
   const order = cloud.db.get('sales', transaction_id);
   if (!order) return false;
-  const paid = entriesNaming(cloud, order.id).filter(({ type }) => PAYMENT_ENTRIES.includes(type));
-  // What had paid it before, as it was booked or by somebody else at the door, is not to be collected any more.
-  const tender = cloud.db.get('sale_tenders', order.id);
-  const { tender_cents: before = 0, store_credit_cents: credit = 0, settled, paid_by } = tender ?? {};
-  if (settled && paid_by !== rep) return false;
-  if (before + credit - sumBy(paid, creditRowBalanceAmount) > order.total_cents) return false;
+  const payment = cloud.db.get('credit_transactions', id);
+  if (payment && 0 - payment.amount_cents > dueBefore(cloud, order, payment.id) + ROUNDING_CENTS) return false;
   const { cashier_id, fulfillment_status: stage, fulfillment_visit_id } = order;
   const isCarried = isAtOrPast(stage ?? 'placed', 'packed') && !DELIVERED.includes(stage);
   return cashier_id === rep || isCarried || (fulfillment_visit_id !== null && fulfillment_visit_id === visit_id);
