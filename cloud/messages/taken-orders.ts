@@ -5,13 +5,13 @@ import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { asRecord, firstText, sumBy } from '#lib/values.ts';
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { wasShownTo } from '../customers/shown-to.ts';
 import { type Actor, can, membershipOf } from '../members/access.ts';
-import { displayName, uploadsOf } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { ROUNDING_CENTS } from '../sales/lines.ts';
 import { leftToPay, moneyOf } from '../sales/sale-state.ts';
 import { tellOfEarlierOrder } from './earlier-pay.ts';
@@ -80,12 +80,6 @@ function isPaidForOwnWork(cloud: Cloud, rep: string, { id, visit_id, transaction
   return cashier_id === rep || isCarried || (fulfillment_visit_id !== null && fulfillment_visit_id === visit_id);
 }
 
-/** Whoever is with a customer finishes there, and on the same day. */
-function cameAt(cloud: Cloud, { id }: Row<'agent_visits'>): string | undefined {
-  const at = firstText(asRecord(uploadsOf(cloud, 'agent_visits', id)[0]?.answer).server_timestamp);
-  return at && at > toIso(cloud.now() - DAY_MS) ? at : undefined;
-}
-
 /**
  * Sales Reps are paid by what they sell to the customers in their book, and by what these pay them on a visit. Call with what was sold,
  * or with a payment once it is stored and its visit is here.
@@ -100,7 +94,10 @@ export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   const isRep = (userId: string) => membershipOf(cloud, store_id, userId)?.role === 'agent';
   if (!isRep(of) || isPaidForOwnWork(cloud, rep, served)) return;
   const store = cloud.db.get('stores', store_id);
-  if (!store || wasShownTo(cloud, rep, customer, visit && cameAt(cloud, visit))) return;
+  // Whoever has set out to a customer finishes there, though their phone hears of a change meanwhile.
+  const yesterday = toIso(cloud.now() - DAY_MS);
+  const isOfToday = visit && visit.started_at > yesterday;
+  if (!store || wasShownTo(cloud, rep, customer, isOfToday ? yesterday : undefined)) return;
   tellAsTaken(cloud, store, { by: rep, what: `customer ${customer.name}`, of, how: 'served' });
 }
 

@@ -278,6 +278,25 @@ describe('not due any more', () => {
     expect([inDrawers() - before, await owed()]).toEqual([0, 0]);
   });
 
+  test('cash for an order stays expected though nothing is found of that unheard, and a colleague says that a card has paid a pesewa', async () => {
+    const before = inDrawers();
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    await pass(1);
+    await cashier.push(paid(16_000));
+    await rep.push(change('order', { metadata: { card_paid_cents: 1 } }));
+    await pass(1);
+    await findNone(manager);
+    const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+    const cases = Object.values<JsonRecord>(paidTwice).map(({ cents, by }) => [cents, by]);
+    expect([inDrawers() - before, cases]).toEqual([
+      16_000,
+      [
+        [16_000, cashier.userId],
+        [1, rep.userId],
+      ],
+    ]);
+  });
+
   const cardRows = (...saidBefore: number[]) => [
     ...[...saidBefore, 16_000].map((card_paid_cents) => change('order', { metadata: { card_paid_cents } })),
     operation(

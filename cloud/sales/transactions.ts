@@ -551,8 +551,10 @@ function notePaidUnheard(cloud: Cloud, after: Transaction): void {
   const backCents = inAllCents(refundsOf({ metadata: noted })) + returnedCents(cloud, id);
   if (undoingOf(after) !== 'void' || !paidAt || backCents > 0) return;
   const { paid_by: by } = save(cloud, 'sale_tenders', { id, settled: false });
-  const notDue = { at: paidAt, cents: cashAtTill(after), byCustomer: true, visit_id, by } as const;
-  notePaidTwice(cloud, id, notDue.cents > 0 ? notDue : { ...notDue, cents: byCardCents(metadata), byCard: true });
+  const notDue = { at: paidAt, byCustomer: true, visit_id, by } as const;
+  notePaidTwice(cloud, id, { ...notDue, cents: cashAtTill(after) });
+  const said = { cents: byCardCents(metadata), by: firstText(asRecord(metadata).cardPaidBy) ?? by };
+  notePaidTwice(cloud, id, { ...notDue, ...said, byCard: true });
 }
 
 const OF_PAYMENT = ['paidAt', 'paidBefore', 'isPartial', 'splitCashReceivedCents'];
@@ -571,7 +573,7 @@ export function letPaidUnheardWait(cloud: Cloud, id: string): void {
   if (!cloud.isUpload || tender.paid_key === cloud.deviceKey || tender.paid_ms <= heardSinceMs(cloud, order.store_id))
     return;
   const [cash, card] = [cashAtTill(order), byCardCents(details)];
-  if (cash > 0 === card > 0) return;
+  if (cash + card === 0) return;
   const paid = { at, byCustomer: true, by: tender.paid_by } as const;
   const [metadata, source] = [details, cloud.db.get('sales', id)?.source].map((each) =>
     omit(asRecord(each), [...OF_PAYMENT, ...BY_CARD]),
@@ -580,9 +582,9 @@ export function letPaidUnheardWait(cloud: Cloud, id: string): void {
   const visit_id = firstText(asRecord(paidBefore).visit_id);
   save(cloud, 'transactions', { id, payment_method: 'cod', visit_id, metadata }, { touch: true });
   save(cloud, 'sales', { id, payment_method: 'cod', source });
-  const how =
-    card > 0 ? ({ cents: card, byCard: true, apart: true } as const) : { cents: cash, visit_id: order.visit_id };
-  notePaidTwice(cloud, id, { ...paid, ...how });
+  notePaidTwice(cloud, id, { ...paid, cents: cash, visit_id: order.visit_id });
+  const said = { cents: card, by: firstText(details.cardPaidBy) ?? tender.paid_by };
+  notePaidTwice(cloud, id, { ...paid, ...said, byCard: true, apart: true });
 }
 
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sent: JsonRecord): void {
