@@ -435,12 +435,9 @@ test.each([
   expect((await cloud.row('credit_transactions', 'paid')).tender).toBe(tender);
 });
 
-test.each([
-  [6000, 'card'],
-  [6001, null],
-])(
+test.each([6000, 6001])(
   'of a sale that left 60.00 owed, an earlier till is believed that a card has paid %d',
-  async (card_paid_cents, tender) => {
+  async (card_paid_cents) => {
     const owes = { isPartial: true, debtAmount: 6000, amountReceivedCents: 10_000 };
     const payment = ledgerRow('payment', -6000, { notes: 'Paid by card' });
     const id = String(payment.payload.id);
@@ -451,7 +448,7 @@ test.each([
       allocation(id, 'sold', 6000),
       operation('sales', { id: 'sold', metadata: { card_paid_cents } }, 'update'),
     );
-    expect((await cloud.row('credit_transactions', id)).tender).toBe(tender);
+    expect((await cloud.row('credit_transactions', id)).tender).toBe('card');
   },
 );
 

@@ -568,6 +568,37 @@ describe('who is paid at the door for an order', () => {
   });
 });
 
+describe('the rest of a sale whose debt its seller has left out', () => {
+  const IN_PART = { isPartial: true, amountReceivedCents: 6000 };
+  const PAID_IN_PART = { metadata: IN_PART };
+  const ORDERED_IN_PART = { metadata: { ...LATER.metadata, ...IN_PART } };
+  const AT_HOME = { payment_method: 'cod', payment_status: 'pending' };
+  const slip = () => cloud.cloud.db.number(`SELECT total(cents) FROM money_movements WHERE ${ON_TERMINAL_SLIP}`);
+
+  test.each<[string, JsonRecord, number, 'cash' | 'card']>([
+    ['taken home, paid in part', PAID_IN_PART, 10_000, 'cash'],
+    ['taken home, paid in part', PAID_IN_PART, 10_000, 'card'],
+    ['ordered, paid in part', ORDERED_IN_PART, 10_000, 'card'],
+    ['taken home, to be paid at the door', AT_HOME, 16_000, 'cash'],
+    ['by a cheque that never came, paid in part', { payment_method: 'cheque', ...PAID_IN_PART }, 10_000, 'card'],
+  ])('is paid once and expected, with whoever says so: %s (%o), %i by %s', async (_, sold, cents, how) => {
+    await rep.push(sale('sold', 5, { ...AKUA, ...sold }));
+    await pass(0.5);
+    await rep.push();
+    const before = [inDrawers(), slip()];
+    const metadata = { [how === 'cash' ? 'cash_paid_cents' : 'card_paid_cents']: cents };
+    const paid = { id: 'sold', payment_status: 'completed', metadata };
+    await cashier.push(
+      ...(how === 'card' ? [change('sold', { metadata })] : []),
+      operation('transactions', { transaction: paid }, 'update'),
+    );
+    await pass(1);
+    await manager.push();
+    const came = [inDrawers() - Number(before[0]), slip() - Number(before[1]), await owed()];
+    expect(came).toEqual(how === 'cash' ? [cents, 0, 0] : [0, cents, 0]);
+  });
+});
+
 test.each([
   ['owes the rest', 0, []],
   ['has store credit, which pays the rest', 16_000, [expect.stringMatching(/₵159.99 of order #ORDER$/)]],

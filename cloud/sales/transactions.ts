@@ -281,9 +281,9 @@ export function openDetails(cloud: Cloud, before: Transaction | undefined, sent:
   if (!before) return isForLater(details) ? withItsPlace(cloud, false, details) : details;
   if (!isTakenHome(cloud, before.id))
     return asFirstPacked(cloud, before, withItsPlace(cloud, true, withFittingCard(cloud, before, details)));
-  const isPaidTwice =
-    isClosedAtTill(cloud, before.id) && (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
-  return omit(details, isPaidTwice ? ['shortPick', 'card_paid_cents'] : ['shortPick']);
+  const left = isClosedAtTill(cloud, before.id) ? leftAtTill(before) : Infinity;
+  const byCard = Math.min(byCardCents(details), left);
+  return { ...omit(details, ['shortPick', 'card_paid_cents']), ...(byCard > 0 && { card_paid_cents: byCard }) };
 }
 
 /** Adds to the figures rather than counting anew: the walk-in customer has nearly every sale of the outlet. */
@@ -422,8 +422,19 @@ export function notePaidAtDoor(
   notePaidTwice(cloud, id, { at: paidAt, cents: broughtCents - splitCashReceivedCents, byCustomer: true, visit_id });
 }
 
+/** Of what was paid in part, or taken home unpaid, the rest is owed, whether or not its debt has come. */
+function owedRestCents(cloud: Cloud, before: Transaction): number {
+  const sale = cloud.db.get('sales', before.id);
+  const isOpen = before.payment_status === 'pending' && !isTakenHome(cloud, before.id);
+  if (!sale || isOpen || isVoided(before) || isPaidFor(cloud, sale)) return 0;
+  return leftToPay(cloud, sale, moneyOf(cloud, sale.id).received);
+}
+
 /** It has come onto an account by others, or may yet with its customer. Whoever knows of that pays it there. */
-function isChargedUnheard(cloud: Cloud, { id, customer_id, payment_status }: Transaction): boolean {
+function isChargedUnheard(cloud: Cloud, before: Transaction): boolean {
+  const { id, customer_id, payment_method: method, payment_status } = before;
+  // Every till knows that of others.
+  const isRest = IN_CASH.includes(method) && owedRestCents(cloud, before) > 0;
   const rows = entriesNaming(cloud, id);
   const isAwaited = customer_id !== null && !cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   const isOwn = ({ id: rowId, recorded_by }: (typeof rows)[number]) => {
@@ -431,7 +442,8 @@ function isChargedUnheard(cloud: Cloud, { id, customer_id, payment_status }: Tra
     const sentBy = uploadsOf(cloud, 'credit_transactions', rowId)[0]?.sent_by ?? recorded_by;
     return recorded_by === cloud.workerId && sentBy === recorded_by && rowId !== missingDebtIdForSale(id);
   };
-  return payment_status === 'pending' && (isAwaited || isOnAccount({ rows })) && !rows.some(isOwn);
+  const isUnheard = isRest || (payment_status === 'pending' && (isAwaited || isOnAccount({ rows })));
+  return isUnheard && !rows.some(isOwn);
 }
 
 /** Of an order that was charged or called off unheard, whoever doesn't say what they were handed had all that was due. */
@@ -460,26 +472,32 @@ interface SaidPayment {
 function paymentSaidBy(cloud: Cloud, before: Transaction | undefined, sent: JsonRecord): SaidPayment {
   if (!before || sent.payment_status !== 'completed') return { cents: 0, byCard: false };
   const [details, known] = [asRecord(sent.metadata), asRecord(before.metadata)];
-  const isTaken = isTakenHome(cloud, before.id);
-  if (details.cash_paid_cents != null) return { cents: isTaken ? 0 : byCashCents(details), byCard: false };
+  if (details.cash_paid_cents != null) return { cents: byCashCents(details), byCard: false };
   const { card_by, late_card_by, late_card_cents = 0 } = cloud.db.get('sale_tenders', before.id) ?? {};
   const isOwnWord = known.cardPaidBy === cloud.workerId && card_by === saidBy(cloud);
   const saidBefore = late_card_by === saidBy(cloud) ? late_card_cents : isOwnWord ? byCardCents(known) : 0;
   const cardCents = byCardCents(details) || saidBefore;
   // A row that names the whole order repeats what others have said of it.
   if (cardCents > 0) return { cents: sent.total_cents == null ? cardCents : 0, byCard: true };
-  return { cents: isTaken ? 0 : dueUnheardCents(cloud, before), byCard: false };
+  // A till that sends the whole sale again has been paid no rest of it, and every till knows what was sold on account.
+  const isOwed = IN_CASH.includes(before.payment_method) && owedRestCents(cloud, before) > 0;
+  const isClosed =
+    before.payment_status === 'completed' ? sent.total_cents != null : isTakenHome(cloud, before.id) && !isOwed;
+  return { cents: isClosed ? 0 : dueUnheardCents(cloud, before), byCard: false };
 }
 
 /**
- * What the card terminal has paid for an order on nobody's account that a colleague was paid for, or called off, unheard. A colleague
- * may have said before in their name, or with a copy of their proof, that it was cash.
+ * What the card terminal has paid for an order that a colleague was paid for, or called off, unheard. A colleague may have said before
+ * in their name, or with a copy of their proof, that it was cash.
  */
 function byCardNotDue(cloud: Cloud, before: Transaction, { cents, byCard }: SaidPayment): number {
-  if (!byCard || isTakenHome(cloud, before.id) || !isPaidOrCalledOff(cloud, before)) return 0;
+  const sale = cloud.db.get('sales', before.id);
+  // What was called off stands on the account of whoever has one.
+  const isPaid = sale !== undefined && !isVoided(before) && isPaidFor(cloud, sale);
+  if (!byCard || !(isPaid || isPaidOrCalledOff(cloud, before))) return 0;
   const tender = cloud.db.get('sale_tenders', before.id);
   const isOwn = tender?.paid_by === cloud.workerId && tender.paid_said_by === saidBy(cloud);
-  return Math.max(0, cents - (isOwn ? byCardCents(before.metadata) : 0));
+  return Math.max(0, untoldCents(cloud, before.id, { cents, byCard }) - (isOwn ? byCardCents(before.metadata) : 0));
 }
 
 /** Its debt and its cheque may still come, and a till that says no more may only have heard that this has cleared. */
@@ -602,8 +620,10 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   // Its till had not heard that others were paid for the order, or called it off.
   const notDueCents = !isPaidNow && before ? saidCents - saidForThemCents(cloud, before) : 0;
   const isNotDue = notDueCents > 0;
-  const cardCents = before && !isPaidNow ? byCardNotDue(cloud, before, paid) : 0;
-  const isCharged = isPaidNow && !isPaidSince && isAskedAtDoor(cloud, after);
+  const isOwedRest =
+    before !== undefined && mayHaveAccount(cloud, after.customer_id) && owedRestCents(cloud, before) > 0;
+  const cardCents = before && !isPaidNow && !isOwedRest ? byCardNotDue(cloud, before, paid) : 0;
+  const isCharged = isOwedRest || (isPaidNow && !isPaidSince && isAskedAtDoor(cloud, after));
   const ontoAccountCents = isCharged ? untoldCents(cloud, id, paid) : 0;
   const isOnAccountSince = ontoAccountCents > 0;
   if (isPaidSince || isPaidAhead || isNotDue || isOnAccountSince || cardCents > 0) {
