@@ -101,23 +101,6 @@ test.each([
   expect(missingOf(moved, counts)).toEqual(expected);
 });
 
-test('goods that lie in the warehouse, but for the hour in which that is counted each quarter, stay missing', () => {
-  const weeks = days(70 * 7).filter((_, day) => day % 7 === 0);
-  const quarters = weeks.filter((_, week) => week % 13 === 12).map((at) => at + 3 * DAY_MS);
-  const counts = [
-    ...weeks.map((at) => ({ place: 'floor', at })),
-    ...quarters.map((at) => ({ place: 'warehouse', at })),
-  ].sort((a, b) => a.at - b.at);
-  const moved = quarters.flatMap((at): Moved[] => [
-    { at: at - HOUR_MS / 2, source: 'warehouse', place: 'floor' },
-    { at: at + HOUR_MS / 2, source: 'floor', place: 'warehouse' },
-  ]);
-  for (const week of [42, 50, 70]) {
-    const isBefore = ({ at }: { at: number }) => at < week * 7 * DAY_MS;
-    expect([week, missingOf(moved.filter(isBefore), counts.filter(isBefore))]).toEqual([week, [50]]);
-  }
-});
-
 test('goods that are set aside one by one before each count are missing as if they had gone at once', () => {
   const counts = months.flatMap((at) => [
     { place: 'floor', at: at + 10 * DAY_MS },

@@ -263,47 +263,32 @@ function countEachWeekAtOnePlace(counts: readonly Count[], since: number, until:
   return often.length < 2 && until - since < (counts.length + 1) * 7 * DAY_MS;
 }
 
-/** Null where nothing is, or what is has a rhythm of its own, and undefined where it may be chance: more counts may tell. */
-function unmetSince(course: Course, since: number, until: number, byChance: number) {
-  const lately = course.counts.filter(({ at }) => at > since && at < until);
-  const places = new Set(lately.map(({ place }) => place));
-  const unmetBy = unmetBetween(course, since, until);
-  const found = unmetBy(metBy(course.legs, lately));
-  // Where nobody counts, nobody has to hide anything.
-  const uncounted = found.last ? unmetBy((place) => (places.has(place) ? Infinity : 0)).quantity : 0;
-  const quantity = found.quantity - uncounted;
-  if (!found.last || quantity <= TOLERANCE) return null;
-  const isMet = (on: Count[]) => unmetBy(metBy(course.legs, on)).quantity - uncounted <= quantity / 2;
-  // On the same day of each week, they miss what is elsewhere on that day. Whoever hides goods sends them off just before.
-  if (countEachWeekAtOnePlace(lately, since, until) && !isMet(somewhatEarlier(lately, since))) return null;
-  const shifts = Array.from({ length: SHIFTS }, (_, index) => (index + 1) / (SHIFTS + 1));
-  const unmet = shifts.filter((share) => !isMet(shifted(lately, since, until, share)));
-  if (unmet.length > SHIFTS * BY_RHYTHM) return null;
-  const isMetOnOtherDays = (trial: number) => isMet(onOtherDays(lately, since, until, createDice(trial)));
-  let [trial, escaped] = [0, 0];
-  for (; trial < TRIALS && escaped <= byChance; trial++) if (!isMetOnOtherDays(trial)) escaped++;
-  return escaped <= byChance ? { quantity, id: found.last.id } : undefined;
-}
-
 /** As far back as it takes to be sure: of a few counts, or of many. */
 const LAST_COUNTS = [6, 12, 24];
-/** Where a place is counted once a quarter, it is among so many. */
-const MOST_COUNTS = 48;
 
 function unmetUntil(course: Course, until: number) {
   const counts = course.counts.filter(({ at }) => at < until);
-  /** One count of a place tells of one day. */
-  const placesOf = (last: number) =>
-    [...Map.groupBy(counts.slice(-last), ({ place }) => place).values()].filter((own) => own.length > 1).length;
-  let byChance = BY_CHANCE;
-  for (const last of [...LAST_COUNTS, MOST_COUNTS]) {
+  for (const last of LAST_COUNTS) {
     const since = counts.at(-last - 1)?.at ?? (course.legs[0]?.leftAt ?? until) - 1;
-    const found = unmetSince(course, since, until, byChance);
-    if (found || counts.length <= last) return found;
-    const isOfAll = placesOf(last) === placesOf(MOST_COUNTS);
-    if (isOfAll && (found === null || last === LAST_COUNTS.at(-1))) return null;
-    // Whoever asks once more has to be surer.
-    if (found === null) byChance = 0;
+    const lately = counts.filter(({ at }) => at > since);
+    const places = new Set(lately.map(({ place }) => place));
+    const unmetBy = unmetBetween(course, since, until);
+    const found = unmetBy(metBy(course.legs, lately));
+    // Where nobody counts, nobody has to hide anything.
+    const uncounted = found.last ? unmetBy((place) => (places.has(place) ? Infinity : 0)).quantity : 0;
+    const quantity = found.quantity - uncounted;
+    if (!found.last || quantity <= TOLERANCE) return null;
+    const isMet = (on: Count[]) => unmetBy(metBy(course.legs, on)).quantity - uncounted <= quantity / 2;
+    // On the same day of each week, they miss what is elsewhere on that day. Whoever hides goods sends them off just before.
+    if (countEachWeekAtOnePlace(lately, since, until) && !isMet(somewhatEarlier(lately, since))) return null;
+    const shifts = Array.from({ length: SHIFTS }, (_, index) => (index + 1) / (SHIFTS + 1));
+    const unmet = shifts.filter((share) => !isMet(shifted(lately, since, until, share)));
+    if (unmet.length > SHIFTS * BY_RHYTHM) return null;
+    const isMetOnOtherDays = (trial: number) => isMet(onOtherDays(lately, since, until, createDice(trial)));
+    let [trial, escaped] = [0, 0];
+    for (; trial < TRIALS && escaped <= BY_CHANCE; trial++) if (!isMetOnOtherDays(trial)) escaped++;
+    if (escaped <= BY_CHANCE) return { quantity, id: found.last.id };
+    if (counts.length <= last) return null;
   }
   return null;
 }

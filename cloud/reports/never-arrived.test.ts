@@ -63,8 +63,6 @@ interface Outing {
   sells?: number;
   /** Other goods come to the shop and are sold. */
   isBusy?: boolean;
-  /** All that is there goes off, and back at once. */
-  isEmptied?: boolean;
   /** From one outing to the next. */
   days?: number;
   /** From one count to the next. */
@@ -126,11 +124,6 @@ test.each<[string, Outing, number]>([
     { hours: 84, isMissed: true, isBusy: true },
     50,
   ],
-  [
-    'are in the warehouse whenever the floor is counted, while all that is there goes off and back within a minute',
-    { hours: 84, isMissed: true, isEmptied: true },
-    50,
-  ],
   ['are in the warehouse at the count of each month', { hours: 1, isMissed: true, days: 30 }, 50],
   ['are in the warehouse each month, and are there when it is counted', { hours: 1, days: 30 }, 0],
   [
@@ -151,7 +144,7 @@ test.each<[string, Outing, number]>([
   ['go out with a van, and are there when the floor is counted', { place: DEMO_BUSINESS.vanId, hours: 10 }, 0],
   ['spend half of each week in the warehouse, and are there when it is counted', { hours: 84 }, 0],
 ])('goods that %s', async (_, outing, expected) => {
-  const { place = warehouse, hours, isMissed, sells = 0, isBusy, isEmptied, days: every = 7, outings = 1 } = outing;
+  const { place = warehouse, hours, isMissed, sells = 0, isBusy, days: every = 7, outings = 1 } = outing;
   let keeper = await signInKeeper();
   const floor = floorId(manager.storeId);
   const send = async (source_location_id: string, destination_location_id: string, quantity = 50) => {
@@ -169,11 +162,6 @@ test.each<[string, Outing, number]>([
       await pass(hours / days);
       const [sold, quantity] = [`sale ${turn} ${day}`, sells / days];
       if (sells) await rep.push(sale(sold, quantity), ofSale(sold, -quantity, { location_id: place }));
-      if (isEmptied && day === 0) {
-        const all = await stock(place);
-        await send(place, floor, all);
-        await send(floor, place, all);
-      }
     }
     await send(place, floor, 50 - sells);
     await pass(1);

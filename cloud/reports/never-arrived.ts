@@ -8,7 +8,7 @@ import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { countSentBySql } from '../members/members.ts';
 import { TOLERANCE } from '../sales/lines.ts';
-import { beginOf, type Course, elsewhereAtCounts, type Leg, lookedAt, type Missing } from './elsewhere.ts';
+import { beginOf, elsewhereAtCounts, type Leg, lookedAt, type Missing } from './elsewhere.ts';
 
 /** Longer than goods take from one end of the country to the other. */
 export const ARRIVED_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+3 days')";
@@ -177,31 +177,9 @@ function asOneTrip(legs: Leg[], counts: Movement[]): Leg[] {
   return all;
 }
 
-type Levels = Course['levels'];
-
-/** As if the place had held so many more from one time to another. */
-function withThere(levels: Levels, changes: { place: string; at: number; change: number }[]): Levels {
-  const changed = Map.groupBy(
-    changes.toSorted((a, b) => a.at - b.at),
-    ({ place }) => place,
-  );
-  return new Map(
-    [...levels].map(([place, level]) => {
-      const own = changed.get(place) ?? [];
-      let [next, more] = [0, 0];
-      const held = level.map(({ at, left }) => {
-        for (let change = own[next]; change && change.at <= at; change = own[++next]) more += change.change;
-        return { at, left: left + more };
-      });
-      return [place, own.length > 0 ? held : level];
-    }),
-  );
-}
-
-/** What comes back within the hour, before anybody has counted, has not been away. Nor did its place lack it meanwhile. */
-function withoutReturned(legs: Leg[], levels: Levels, counts: Movement[]): Pick<Course, 'legs' | 'levels'> {
+/** What comes back within the hour, before anybody has counted, has not been away. */
+function withoutReturned(legs: Leg[], counts: Movement[]): Leg[] {
   const left = new Map(legs.map((leg) => [leg, leg.quantity]));
-  const there: Parameters<typeof withThere>[1] = [];
   for (const leg of legs) {
     const countedAt = counts[beginOf(counts, ({ at }) => at > leg.leftAt)]?.at ?? Infinity;
     const until = Math.min(countedAt, leg.leftAt + HOUR_MS);
@@ -209,17 +187,13 @@ function withoutReturned(legs: Leg[], levels: Levels, counts: Movement[]): Pick<
     for (const back of legs.slice(from, to)) {
       if (back.source !== leg.place || back.place !== leg.source || back.cameAt > until) continue;
       const returned = Math.min(left.get(leg) ?? 0, left.get(back) ?? 0);
-      if (returned <= 0) continue;
       for (const each of [leg, back]) left.set(each, (left.get(each) ?? 0) - returned);
-      const { source: place, leftAt: at } = leg;
-      there.push({ place, at, change: returned }, { place, at: back.cameAt, change: -returned });
     }
   }
-  const away = legs.flatMap((leg) => {
+  return legs.flatMap((leg) => {
     const quantity = left.get(leg) ?? 0;
     return quantity > TOLERANCE ? [{ ...leg, quantity }] : [];
   });
-  return { legs: away, levels: withThere(levels, there) };
 }
 
 /** Of what several people have moved the same way. Those are asked first who have moved about as many as are missing. */
@@ -433,8 +407,11 @@ export function missingOnTheMove(
         return [place, [{ at: 0, left: before }, ...moved]];
       }),
     );
-    const away = withoutReturned(legs, levels, lookedAt(legs, counts));
-    const course = { ...away, isAskedFor: (place: string) => askedFor.has(place) };
+    const course = {
+      legs: withoutReturned(legs, lookedAt(legs, counts)),
+      levels,
+      isAskedFor: (place: string) => askedFor.has(place),
+    };
     const found = [
       ...[byOthers, byLeaders].map((believed) => elsewhereAtCounts({ ...course, counts: believed }, now)),
       onRoadFor(legs, lookedAt(legs, byOthers), now),
@@ -442,7 +419,7 @@ export function missingOnTheMove(
     const inAll = (lost: Missing[]) => sumBy(lost, ({ quantity }) => quantity);
     const beganAt = (lost: Missing[]) => Math.min(...lost.map(({ at }) => at));
     const [most = []] = found.toSorted((a, b) => inAll(b) - inAll(a) || beganAt(a) - beganAt(b));
-    return most.flatMap((lost) => sharedOut(lost, cameWith(lost, away.legs, counts)));
+    return most.flatMap((lost) => sharedOut(lost, cameWith(lost, course.legs, counts)));
   });
   const all = [...aside, ...missing].map((lost) => noEarlierThanHeard(cloud, lost));
   return new Map(
