@@ -39,6 +39,9 @@ const clockStandMs = () => nowMs() - performance.now();
 /** What this page took for a setting of the clock, though its device may only have slept with the page in sight. */
 let mayHaveSleptMs = 0;
 
+/** It may have been set instead, which the next answer of the cloud shows. */
+let isInDoubt = false;
+
 /** As of the last look. `sleptMs` is what was taken for a sleep then. */
 let known: { standMs: number; setMs: number; sleptMs: number } | null = null;
 
@@ -72,8 +75,9 @@ export function clockSetMs(): number {
   if (Math.abs(unnotedMs) < SECOND_MS || Math.abs(unnotedMs + before.sleptMs) < SECOND_MS) return setMs;
   const aheadMs = lastAheadMs() ?? 0;
   const mayHaveSlept = unnotedMs > 0 && !isPutRight(unnotedMs, aheadMs);
-  if (mayHaveSlept && wasHidden) {
+  if (mayHaveSlept && (wasHidden || isClockMeasured())) {
     known.sleptMs = unnotedMs;
+    isInDoubt ||= !wasHidden;
     return setMs;
   }
   known.setMs += unnotedMs;
@@ -114,6 +118,7 @@ export function noteCloudTime(time: unknown, asked: Question): void {
   const askedAtMs = asked.atMs + Math.min(0, Math.round(clockStandMs() - asked.standMs));
   const setSinceMs = clockSetMs() - setMsAtMeasure;
   setMsAtMeasure += setSinceMs;
+  isInDoubt = false;
   bounds = { least: bounds.least + setSinceMs, most: bounds.most + setSinceMs };
   const shown = { least: askedAtMs - cloudMs, most: nowMs() - cloudMs };
   const joined = { least: Math.max(shown.least, bounds.least), most: Math.min(shown.most, bounds.most) };
@@ -124,10 +129,14 @@ export function noteCloudTime(time: unknown, asked: Question): void {
   rememberCloudTime(cloudMs, aheadMs);
 }
 
-/** Null until it has been measured. The cloud can't tell a clock that has been put back since from a slow line. */
+/**
+ * Null until it has been measured, and after what may have been a sleep. The cloud can't tell a clock that has been put back since
+ * from a slow line.
+ */
 export function clockAheadMs(): number | null {
   const measured = useSyncAttentionStore.getState().clockAheadMs;
-  return measured === null ? null : measured + clockSetMs() - setMsAtMeasure;
+  const setMs = clockSetMs();
+  return measured === null || isInDoubt ? null : measured + setMs - setMsAtMeasure;
 }
 
 /** After a start without a network the clock counts as far off as it was, but for what it was seen to be set since. */
