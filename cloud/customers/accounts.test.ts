@@ -452,15 +452,20 @@ test.each([6000, 6001])(
   },
 );
 
-test('what an earlier till is paid by card is no cash, though a part was paid before that it had not heard of', async () => {
+test.each([
+  ['a part was paid before', 5, -1000],
+  ['a part was paid before, and the order was cut', 4, -4200],
+])('what an earlier till is paid by card is no cash, though %s that it had not heard of', async (_, quantity, left) => {
   await cashier.push(saleOnAccount('order', 5, LATER), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+  const items = [{ id: 'order-line', quantity }];
+  if (quantity < 5) await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
   const part = ledgerRow('payment', -1000, { cause: null });
   await rep.push(part, allocation(part.payload.id, 'order', 1000));
   const before = inDrawers();
   const payment = ledgerRow('payment', -16_000, { id: 'by card', notes: 'Paid by card' });
   const said = operation('sales', { id: 'order', metadata: { card_paid_cents: 16_000 } }, 'update');
   await cashier.push(payment, allocation('by card', 'order', 16_000), said);
-  expect([inDrawers() - before, await owed()]).toEqual([0, -1000]);
+  expect([inDrawers() - before, await owed()]).toEqual([0, left]);
 });
 
 test('what the card terminal is said to have paid of an order that was paid already is given credit', async () => {
