@@ -485,6 +485,20 @@ test('what the card terminal is said to have paid of an order that was paid alre
   ]);
 });
 
+test.each([
+  ['has paid no more of it, as an earlier till says', 16_000, 16_000, {}],
+  ['has paid the last pesewa of it', 15_999, 1, { tender: 'card' }],
+])('so is a card payment that names an order and %s', async (_, paid, share, more) => {
+  const named = { id: 'card', transaction_id: 'order', notes: 'Paid by card', ...more };
+  await cashier.push(saleOnAccount('order', 5, LATER), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+  await manager.push(ledgerRow('payment', -paid, { id: 'cash' }), allocation('cash', 'order', paid));
+  await rep.push(ledgerRow('payment', -16_000, named), allocation('card', 'order', share));
+  await rep.push(operation('sales', { id: 'order', metadata: { card_paid_cents: share } }, 'update'));
+  await pass(1);
+  await manager.push();
+  expect(await readBy(manager, 'given_credit')).toHaveLength(1);
+});
+
 test('so is what it is said to have paid beyond an order that somebody else has put onto the account', async () => {
   const part = ledgerRow('payment', -100, { transaction_id: 'order' });
   await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), part);

@@ -25,10 +25,14 @@ import type { AuthoredOperation } from './operation.ts';
  */
 function paidByCardTwice(cloud: Cloud, { id, amount_cents, transaction_id }: LedgerRow): number {
   const sale = cloud.db.get('sales', transaction_id);
-  const shares = cloud.db.where('payment_allocations', { credit_transaction_id: id, status: 'applied' });
-  const beyond = sale
-    ? moneyOf(cloud, sale.id).received - sale.total_cents
-    : 0 - amount_cents - sumBy(shares, (share) => share.amount_cents);
+  const all = cloud.db.where('payment_allocations', { credit_transaction_id: id });
+  const shares = all.filter(({ status }) => status === 'applied');
+  const unshared = 0 - amount_cents - sumBy(shares, (share) => share.amount_cents);
+  // With a share it pays no more of the sale that it names.
+  const beyond = Math.max(
+    sale ? moneyOf(cloud, sale.id).received - sale.total_cents : 0,
+    sale && all.length === 0 ? 0 : unshared,
+  );
   const paidIds = sale ? [sale.id] : shares.map(({ sale_id }) => sale_id);
   return clamp(beyond - sumBy(paidIds, (saleId) => cutCents(cloud, saleId)), 0, 0 - amount_cents);
 }
