@@ -288,13 +288,7 @@ describe('not due any more', () => {
     await findNone(manager);
     const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
     const cases = Object.values<JsonRecord>(paidTwice).map(({ cents, by }) => [cents, by]);
-    expect([inDrawers() - before, cases]).toEqual([
-      16_000,
-      [
-        [16_000, cashier.userId],
-        [1, rep.userId],
-      ],
-    ]);
+    expect([inDrawers() - before, cases]).toEqual([16_000, [[16_000, cashier.userId]]]);
   });
 
   const cardRows = (...saidBefore: number[]) => [
@@ -567,6 +561,32 @@ describe('who is paid at the door for an order', () => {
     expect(comes ? await owed(customer_id) : 0).toBe(0);
   });
 });
+
+test.each<[string, () => Promise<unknown>, object]>([
+  [
+    'cut',
+    () =>
+      manager.succeed('PATCH', '/orders/order/booking', {
+        items: [{ id: 'order-line', quantity: 3 }],
+        customer_confirmed: true,
+      }),
+    { cents: 6400 },
+  ],
+  ['cancelled', () => manager.succeed('POST', '/orders/order/cancel', { reason: 'Not needed' }), { cents: 16_000 }],
+])(
+  'what the card terminal has paid too much for an order that was %s unheard is a case',
+  async (_, meanwhile, left) => {
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    await pass(0.1);
+    await meanwhile();
+    const metadata = { card_paid_cents: 16_000 };
+    const paid = { id: 'order', payment_status: 'completed', metadata };
+    await cashier.push(change('order', { metadata }), operation('transactions', { transaction: paid }, 'update'));
+    const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+    expect(Object.values(paidTwice)).toMatchObject([{ ...left, byCard: true }]);
+    expect(cloud.cloud.db.number(`SELECT total(cents) FROM money_movements WHERE ${ON_TERMINAL_SLIP}`)).toBe(16_000);
+  },
+);
 
 describe('the rest of a sale whose debt its seller has left out', () => {
   const IN_PART = { isPartial: true, amountReceivedCents: 6000 };

@@ -12,6 +12,7 @@ import { CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/mo
 import { clearedDebtCents, inAllCents, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
+import { cutSinceCents } from '#lib/trade/orders/booking-changes.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
@@ -262,7 +263,8 @@ function withItsPlace(cloud: Cloud, isBooked: boolean, details: JsonRecord): Jso
 
 /** Of an order on nobody's account, what a card is said to have paid later is a case of its own. */
 const isPaidOrCalledOff = (cloud: Cloud, order: Transaction): boolean =>
-  (isVoided(order) || Boolean(asRecord(order.metadata).paidAt)) && !mayHaveAccount(cloud, order.customer_id);
+  (isVoided(order) || Boolean(asRecord(order.metadata).paidAt)) &&
+  !isOnAccount({ rows: entriesNaming(cloud, order.id) });
 
 /** Tills add their own to what is said here. No card pays more than the order has cost, or they could say no sum any more. */
 function withFittingCard(cloud: Cloud, order: Transaction, details: JsonRecord): JsonRecord {
@@ -354,14 +356,10 @@ const isPaidByCard = ({ payment_status, total_cents, metadata }: JsonRecord): bo
  * Call with the details of an order before and after a device has changed them, and whether it `says` that somebody was paid by card:
  * also as much as a colleague has said before. The terminal's slip shows it on that day.
  */
-export function withCardTime(
-  cloud: Cloud,
-  { id, metadata, payment_status }: Transaction,
-  after: JsonRecord,
-  says = false,
-): JsonRecord {
-  if (!(says && payment_status === 'pending') && byCardCents(after) <= byCardCents(metadata)) return after;
-  save(cloud, 'sale_tenders', { id, card_by: saidBy(cloud) });
+export function withCardTime(cloud: Cloud, before: Transaction, after: JsonRecord, says = false): JsonRecord {
+  const isOwed = before.payment_status === 'pending' || owedRestCents(cloud, before) > 0;
+  if (!(says && isOwed) && byCardCents(after) <= byCardCents(before.metadata)) return after;
+  save(cloud, 'sale_tenders', { id: before.id, card_by: saidBy(cloud) });
   const cardPaidAt = toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now());
   return { ...after, cardPaidAt, cardPaidBy: cloud.workerId };
 }
@@ -451,7 +449,7 @@ function dueUnheardCents(cloud: Cloud, before: Transaction): number {
   const sale = cloud.db.get('sales', before.id);
   if (!sale) return 0;
   const isKnown = isVoided(before)
-    ? isPaidFor(cloud, sale) || mayHaveAccount(cloud, sale.customer_id) || paidTwiceOf(before).length > 0
+    ? isPaidFor(cloud, sale) || isOnAccount({ rows: entriesNaming(cloud, sale.id) }) || paidTwiceOf(before).length > 0
     : !isChargedUnheard(cloud, before);
   // A till may have noted that a cheque has cleared before it sends that.
   const awaitedCents = CLEARS_LATER.includes(before.payment_method)
@@ -638,7 +636,15 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
       payOntoAccount(cloud, after, { ...paid, cents: ontoAccountCents }, paidAt);
     else if (isNotDue)
       notePaidTwice(cloud, id, { ...notDue, cents: notDueCents, visit_id: paidOnVisit(cloud, after, paidAt) });
-    else notePaidAtDoor(cloud, id, paidAt, { saidCents });
+    else {
+      const sale = cloud.db.get('sales', id);
+      const dueCents = sale ? Math.max(0, leftToPay(cloud, sale, moneyOf(cloud, id).received)) : 0;
+      notePaidAtDoor(cloud, id, paidAt, { saidCents });
+      // Others have cut the order unheard. In cash, what is too much stands with the rest.
+      const mostCents = Math.min(paid.cents, after.total_cents + cutSinceCents(sale?.source));
+      if (paid.byCard && isPaidSince)
+        notePaidTwice(cloud, id, { ...notDue, cents: Math.max(0, mostCents - dueCents), byCard: true, apart: true });
+    }
   }
   // What had paid a sale stays with it, also where its void comes first.
   if (!before || !isVoided(after)) refreshSale(cloud, id);

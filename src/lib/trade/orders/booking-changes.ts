@@ -53,6 +53,10 @@ export const withBookingChange = (source: unknown, change: BookingChange) => ({
   bookingChanges: [...asRecords(asRecord(source).bookingChanges), change],
 });
 
+/** By how much these changes have cut it, from the sale's `source`. Whoever was paid for it may not have heard of that. */
+export const cutSinceCents = (source: unknown): number =>
+  sumBy(asRecords(asRecord(source).bookingChanges), ({ cents }) => Math.max(0, 0 - Number(cents)));
+
 /** SQL over a row of `sales`. */
 export const bookingWasChangedSql = (sale = ''): string => `instr(${sale}source, '"bookingChanges"') > 0`;
 
