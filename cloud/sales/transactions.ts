@@ -533,10 +533,13 @@ function freeCollectId(cloud: Cloud, saleId: string, cents: number): string | nu
   }
 }
 
-/** As far as no payment onto the account tells of it. */
+/** As far as no payment of theirs onto the account tells of it. A till adds to what it has heard of others. */
 function untoldCents(cloud: Cloud, saleId: string, { cents, byCard }: SaidPayment): number {
   const told = byCard ? entriesNaming(cloud, saleId).filter(({ tender }) => tender === 'card') : [];
-  return cents + sumBy(told, ({ amount_cents }) => amount_cents);
+  const [own, others] = [true, false].map((isOwn) =>
+    sumBy(told, ({ recorded_by, amount_cents }) => ((recorded_by === cloud.workerId) === isOwn ? 0 - amount_cents : 0)),
+  ) as [number, number];
+  return (cents > others ? cents - others : cents) - own;
 }
 
 /** Its till had not heard that the order has come onto an account, and so has sent no payment onto that. */
