@@ -490,9 +490,8 @@ function paymentSaidBy(cloud: Cloud, before: Transaction | undefined, sent: Json
  */
 function byCardNotDue(cloud: Cloud, before: Transaction, { cents, byCard }: SaidPayment): number {
   const sale = cloud.db.get('sales', before.id);
-  // What was called off stands on the account of whoever has one.
-  const isPaid = sale !== undefined && !isVoided(before) && isPaidFor(cloud, sale);
-  if (!byCard || !(isPaid || isPaidOrCalledOff(cloud, before))) return 0;
+  const isDue = !isVoided(before) && !(sale && isPaidFor(cloud, sale));
+  if (!byCard || (isDue && !isPaidOrCalledOff(cloud, before))) return 0;
   const tender = cloud.db.get('sale_tenders', before.id);
   const isOwn = tender?.paid_by === cloud.workerId && tender.paid_said_by === saidBy(cloud);
   return Math.max(0, untoldCents(cloud, before.id, { cents, byCard }) - (isOwn ? byCardCents(before.metadata) : 0));
