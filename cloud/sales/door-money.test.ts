@@ -588,6 +588,19 @@ test.each<[string, () => Promise<unknown>, object]>([
   },
 );
 
+test.each(['mobile_money', 'card'])(
+  'cash for an order that is said to be paid in part by %s, which has brought nothing, is in the drawer',
+  async (payment_method) => {
+    const before = inDrawers();
+    const metadata = { ...LATER.metadata, isPartial: true };
+    await rep.push(sale('order', 5, { payment_method, payment_status: 'pending', metadata }));
+    // Earlier tills say no more.
+    const paid = { id: 'order', payment_status: 'completed' };
+    await cashier.push(operation('transactions', { transaction: paid }, 'update'));
+    expect(inDrawers() - before).toBe(16_000);
+  },
+);
+
 describe('the rest of a sale whose debt its seller has left out', () => {
   const IN_PART = { isPartial: true, amountReceivedCents: 6000 };
   const PAID_IN_PART = { metadata: IN_PART };

@@ -92,9 +92,11 @@ function withKnownState(sent: JsonRecord): JsonRecord {
   return isUnpaid && !isReturn(sent) && !isVoided(sent) ? { ...sent, payment_status: 'pending' } : sent;
 }
 
-/** What was paid in part has brought that part. Only the rest is still to come. */
-const withPartPaid = (sent: JsonRecord): JsonRecord =>
-  isPutOff(sent) && isFlagOn(asRecord(sent.metadata).isPartial) ? { ...sent, payment_status: 'completed' } : sent;
+/** What was paid in part has brought that part, and only the rest is still to come. What a provider has brought, its charges tell. */
+function withPartPaid(sent: JsonRecord): JsonRecord {
+  const isPart = isFlagOn(asRecord(sent.metadata).isPartial) && !BY_PROVIDER.includes(sent.payment_method);
+  return isPart && isPutOff(sent) ? { ...sent, payment_status: 'completed' } : sent;
+}
 
 /** What a provider has to bring for a sale that it is to pay. Only an account holds store credit. */
 const toBeChargedCents = ({ cloud }: AuthoredOperation, sent: Row<'transactions'>): number =>
