@@ -266,6 +266,10 @@ const isPaidOrCalledOff = (cloud: Cloud, order: Transaction): boolean =>
   (isVoided(order) || Boolean(asRecord(order.metadata).paidAt)) &&
   !isOnAccount({ rows: entriesNaming(cloud, order.id) });
 
+/** By how much its till may think that the order costs more. Rows of an account tell of it only where it is on one. */
+const cutUnheardCents = (cloud: Cloud, saleId: string): number =>
+  Math.max(cutCents(cloud, saleId), cutSinceCents(cloud.db.get('sales', saleId)?.source));
+
 /** Tills add their own to what is said here. No card pays more than the order has cost, or they could say no sum any more. */
 function withFittingCard(cloud: Cloud, order: Transaction, details: JsonRecord): JsonRecord {
   const cents = byCardCents(details);
@@ -274,7 +278,8 @@ function withFittingCard(cloud: Cloud, order: Transaction, details: JsonRecord):
     save(cloud, 'sale_tenders', { id: order.id, late_card_cents: cents, late_card_by: saidBy(cloud) });
     return omit(details, ['card_paid_cents']);
   }
-  return { ...details, card_paid_cents: Math.min(cents, order.total_cents + cutCents(cloud, order.id)) };
+  const most = order.total_cents + cutUnheardCents(cloud, order.id);
+  return { ...details, card_paid_cents: Math.min(cents, most) };
 }
 
 /** What was taken home at the till is never packed, and what was paid for there is not paid by card again. */
@@ -643,7 +648,7 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
       const dueCents = sale ? Math.max(0, leftToPay(cloud, sale, moneyOf(cloud, id).received)) : 0;
       notePaidAtDoor(cloud, id, paidAt, { saidCents });
       // Others have cut the order unheard. In cash, what is too much stands with the rest.
-      const mostCents = Math.min(paid.cents, after.total_cents + cutSinceCents(sale?.source));
+      const mostCents = Math.min(paid.cents, after.total_cents + cutUnheardCents(cloud, id));
       if (paid.byCard && isPaidSince)
         notePaidTwice(cloud, id, { ...notDue, cents: Math.max(0, mostCents - dueCents), byCard: true, apart: true });
     }
