@@ -13,8 +13,9 @@ import { visitPaidOn } from '../field/visits.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { tellOfOthersCustomer } from '../messages/taken-orders.ts';
 import { chargeAwaited } from '../sales/account-debts.ts';
+import { notePaidAtDoor } from '../sales/late-payments.ts';
 import { isCalledOff, isPaidFor, refreshSale, type Sale } from '../sales/sale-state.ts';
-import { laterNotes, notePaidAtDoor } from '../sales/transactions.ts';
+import { laterNotes } from '../sales/transactions.ts';
 import { countAsOwed } from '../sales/unknown-debtors.ts';
 import { paymentCalls } from './calls.ts';
 

@@ -16,12 +16,13 @@ import type { Row } from '../core/tables.ts';
 import { wasDeliveredOn } from '../field/awaited-visits.ts';
 import { awaitDebtOfDelivered } from './account-debts.ts';
 import { awaitPacked } from './delivered-in-vain.ts';
+import { byCardCents, withCardTime } from './late-payments.ts';
 import { awaitPaidAtDoor } from './paid-at-door.ts';
-import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
+import { isCalledOff, isTakenHome, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
 import { deliveryTimes, stageMetadata } from './stages.ts';
 import { notePacked } from './taken-for-orders.ts';
-import { byCardCents, isTakenHome, mergeMetadata, openDetails, stageAfter, withCardTime } from './transactions.ts';
+import { mergeMetadata, openDetails, stageAfter } from './transactions.ts';
 
 export const FULFIL = 'orders:fulfill';
 

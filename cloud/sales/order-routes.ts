@@ -25,10 +25,9 @@ import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
-import { isCalledOff, type Sale } from './sale-state.ts';
+import { isCalledOff, isTakenHome, type Sale } from './sale-state.ts';
 import { isPickDecided } from './short-pick.ts';
 import { laterStage } from './stages.ts';
-import { isTakenHome } from './transactions.ts';
 
 const CONFIRMATION_LIFE_MS = 7 * DAY_MS;
 

@@ -21,8 +21,7 @@ import { awaitGoods } from './awaited-rows.ts';
 import { baseOf, orderedLinesOf } from './lines.ts';
 import { awaySince, type Moved, putRight } from './put-right.ts';
 import { returnedOf, returnState, returnsOf } from './returns.ts';
-import { isCalledOff, type Sale } from './sale-state.ts';
-import { isTakenHome } from './transactions.ts';
+import { isCalledOff, isTakenHome, type Sale } from './sale-state.ts';
 
 const BY_NOBODY = 'adjusted_by IS NULL';
 

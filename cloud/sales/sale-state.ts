@@ -22,6 +22,9 @@ const SALE_ALLOCATION_TABLES = ['payment_allocations', 'use_credit_allocations']
 
 export const isCalledOff = ({ lifecycle_status }: Sale): boolean => CALLED_OFF.includes(lifecycle_status);
 
+export const isTakenHome = (cloud: Cloud, saleId: string | null): boolean =>
+  cloud.db.get('sale_tenders', saleId)?.take_now === 1;
+
 /** Goods that were packed short are not paid for. */
 export const payableCents = (sale: Sale): number => sale.total_cents - sale.short_supply_goods_cents;
 

@@ -14,12 +14,13 @@ import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
+import { letPaidUnheardWait } from './late-payments.ts';
 import { baseOf, foundIn, hasShortPickDecision, orderedLinesOf, TOLERANCE } from './lines.ts';
 import { forgetFound, noteFound } from './order-packers.ts';
 import { evenOutCalledOffStock, evenOutStock, hasTakenGoods, shelfTakenFrom } from './order-stock.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
-import { letPaidUnheardWait, recountPurchases } from './transactions.ts';
+import { recountPurchases } from './transactions.ts';
 
 /** Somebody has packed or sent it out whole, without a word about its lines, as earlier builds do. */
 const hasLeftWhole = (cloud: Cloud, sale: Sale): boolean =>

@@ -16,9 +16,8 @@ import { type Gathered, gather } from '../messages/gathered.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { soldOf, TOLERANCE } from './lines.ts';
-import { isCalledOff, type Sale } from './sale-state.ts';
+import { isCalledOff, isTakenHome, type Sale } from './sale-state.ts';
 import { tellIfTakenTwice } from './taken-twice.ts';
-import { isTakenHome } from './transactions.ts';
 
 /** A phone may lose its network in between. `docs/cloud-contract.md` names it too. */
 export const EXPLAINED_WITHIN_MS = 72 * HOUR_MS;

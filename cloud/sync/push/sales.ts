@@ -27,6 +27,7 @@ import { owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
 import { feeAfter, followStage, updateFulfillment } from '../../sales/fulfillment.ts';
+import { expectedCash, isPaidBy, withCardTime } from '../../sales/late-payments.ts';
 import { ROUNDING_CENTS } from '../../sales/lines.ts';
 import { tellOfLost } from '../../sales/lost-money.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
@@ -47,7 +48,7 @@ import {
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice, isDecision, isWaiting } from '../../sales/provider-refunds.ts';
 import { isExchange, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
-import { cashAtTill, isCalledOff, type Sale } from '../../sales/sale-state.ts';
+import { cashAtTill, isCalledOff, isTakenHome, type Sale } from '../../sales/sale-state.ts';
 import { isPickDecided } from '../../sales/short-pick.ts';
 import {
   correctShortRefund,
@@ -57,16 +58,7 @@ import {
   settleShortPick,
 } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import {
-  expectedCash,
-  isForLater,
-  isPaidBy,
-  isTakenHome,
-  mergeMetadata,
-  openDetails,
-  saveTransaction,
-  withCardTime,
-} from '../../sales/transactions.ts';
+import { isForLater, mergeMetadata, openDetails, saveTransaction } from '../../sales/transactions.ts';
 import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { awaitReason, noteCardPayments } from './given-credit.ts';

@@ -21,10 +21,9 @@ import { broughtSince, evenOutReturn } from '../../sales/missing-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
 import { backSince, evenOutCalledOffStock, evenOutStock, outSince } from '../../sales/order-stock.ts';
 import { isReturn, returnedSaleId } from '../../sales/returns.ts';
-import { isCalledOff } from '../../sales/sale-state.ts';
+import { isCalledOff, isTakenHome } from '../../sales/sale-state.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
-import { isTakenHome } from '../../sales/transactions.ts';
 import { droveThen, floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import {
   balanceAt,
