@@ -424,15 +424,15 @@ test.each([
 });
 
 test.each([
-  ['what it has paid of an order', 3200, 3200, 'card'],
-  ['a part of an order, of which a colleague has said a pesewa more', 1600, 1601, 'card'],
-  ['more than that', 50_000, 3200, null],
-])("an earlier till's payment is by card for %s", async (_, cents, card_paid_cents, tender) => {
+  ['what it has paid of an order', 3200, 3200],
+  ['a part of an order, of which a colleague has said a pesewa more', 1600, 1601],
+  ['more than that, which is store credit', 50_000, 3200],
+])("an earlier till's payment is by card for %s", async (_, cents, card_paid_cents) => {
   await cashier.push(saleOnAccount('order', 1, LATER), ledgerRow('debit', 3200, { transaction_id: 'order' }));
   await cashier.push(ledgerRow('payment', -cents, { id: 'paid', notes: 'Paid by card' }));
   await cashier.push(allocation('paid', 'order', Math.min(3200, cents)));
   await cashier.push(operation('sales', { id: 'order', metadata: { card_paid_cents } }, 'update'));
-  expect((await cloud.row('credit_transactions', 'paid')).tender).toBe(tender);
+  expect((await cloud.row('credit_transactions', 'paid')).tender).toBe('card');
 });
 
 test.each([6000, 6001])(

@@ -70,27 +70,14 @@ export function ledgerFactsFromNotes(row: JsonRecord): LedgerFacts {
 /** What the sale `sale` says that cards have paid of it. */
 const BY_CARD = "iif(json_valid(sale.metadata), sale.metadata ->> '$.card_paid_cents', 0)";
 
-const LEFT_OVER = `(0 - payment.amount_cents
-  - (SELECT total(amount_cents) FROM payment_allocations WHERE credit_transaction_id = payment.id))`;
-
-const PAID_BY_OTHERS = `(SELECT total(other.amount_cents) FROM payment_allocations paid
-  JOIN payment_allocations other ON other.sale_id = paid.sale_id AND other.credit_transaction_id <> payment.id
-  WHERE paid.credit_transaction_id = payment.id AND other.status <> 'reversed')`;
-
-const CUT = `(SELECT total(0 - cut.amount_cents) FROM payment_allocations paid
-  JOIN credit_transactions cut ON cut.transaction_id = paid.sale_id
-  WHERE paid.credit_transaction_id = payment.id AND cut.cause = 'order_changed' AND cut.amount_cents < 0)`;
-
 /**
- * SQL over a ledger row `payment` that has paid nothing but sales. People type the words for a card on a cash payment as well,
- * but only for a card one of its sales holds that cards have paid as much. Somebody else may have said more of it. Its till may
- * not have heard by how much the orders that it pays were cut, or what others have paid of them.
+ * SQL over a ledger row `payment` that has paid sales. People type the words for a card on a cash payment as well, but only for a card
+ * one of its sales holds that cards have paid as much. Others may have said more of it, or have changed or paid it unheard.
  */
 export const IS_UNKNOWN_CARD_PAYMENT = `payment.type = 'payment' AND payment.tender IS NULL
   AND payment.notes = '${CARD_PAYMENT_NOTES}' AND EXISTS (SELECT 1 FROM payment_allocations share
     JOIN transactions sale ON sale.id = share.sale_id WHERE share.credit_transaction_id = payment.id
-    AND ${BY_CARD} >= share.amount_cents)
-  AND ${LEFT_OVER} BETWEEN 0 AND ${PAID_BY_OTHERS} + ${CUT}`;
+    AND ${BY_CARD} >= share.amount_cents)`;
 
 /** Runs once the shares and sales of such payments are here too. */
 export const CONFIRM_CARD_PAYMENTS = `UPDATE credit_transactions AS payment SET tender = 'card'
