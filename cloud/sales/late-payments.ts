@@ -24,7 +24,7 @@ import { mayHaveAccount } from './account-debts.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isVoided } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
-import { cashAtTill, isPaidFor, isTakenHome, leftToPay, moneyOf } from './sale-state.ts';
+import { cashAtTill, isPaidFor, isTakenHome, leftToPay } from './sale-state.ts';
 
 type Transaction = Row<'transactions'>;
 
@@ -90,8 +90,8 @@ export const isPaidByCard = ({ payment_status, total_cents, metadata }: JsonReco
  * also as much as a colleague has said before. The terminal's slip shows it on that day.
  */
 export function withCardTime(cloud: Cloud, before: Transaction, after: JsonRecord, says = false): JsonRecord {
-  const isOwed = before.payment_status === 'pending' || owedRestCents(cloud, before) > 0;
-  if (!(says && isOwed) && byCardCents(after) <= byCardCents(before.metadata)) return after;
+  const isOwnWord = says && (before.payment_status === 'pending' || owedRestCents(cloud, before) > 0);
+  if (!isOwnWord && byCardCents(after) <= byCardCents(before.metadata)) return after;
   save(cloud, 'sale_tenders', { id: before.id, card_by: saidBy(cloud) });
   const cardPaidAt = toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now());
   return { ...after, cardPaidAt, cardPaidBy: cloud.workerId };
@@ -110,7 +110,7 @@ const isPaidBesides = ({ payment_method, metadata }: Transaction, saidCents: num
 /** With what is paid now: all that is left, or more where its till had not heard what others packed, were paid or cut. */
 function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction, saidCents: number): number {
   const byCard = byCardCents(withOwnCard(cloud, sale.id, transaction.metadata));
-  const left = leftToPay(cloud, sale, moneyOf(cloud, sale.id).received) - byCard;
+  const left = leftToPay(cloud, sale) - byCard;
   return Math.max(0, cashAtTill(transaction) + Math.max(left, saidCents));
 }
 
@@ -158,14 +158,16 @@ function owedRestCents(cloud: Cloud, before: Transaction): number {
   const sale = cloud.db.get('sales', before.id);
   const isOpen = before.payment_status === 'pending' && !isTakenHome(cloud, before.id);
   if (!sale || isOpen || isVoided(before) || isPaidFor(cloud, sale)) return 0;
-  return leftToPay(cloud, sale, moneyOf(cloud, sale.id).received);
+  return leftToPay(cloud, sale);
 }
+
+/** Its till may not know of that. What was sold on account is known to every till. */
+const owesRestUnheard = (cloud: Cloud, before: Transaction): boolean =>
+  IN_CASH.includes(before.payment_method) && owedRestCents(cloud, before) > 0;
 
 /** It has come onto an account by others, or may yet with its customer. Whoever knows of that pays it there. */
 function isChargedUnheard(cloud: Cloud, before: Transaction): boolean {
-  const { id, customer_id, payment_method: method, payment_status } = before;
-  // Every till knows that of others.
-  const isRest = IN_CASH.includes(method) && owedRestCents(cloud, before) > 0;
+  const { id, customer_id, payment_status } = before;
   const rows = entriesNaming(cloud, id);
   const isAwaited = customer_id !== null && !cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   const isOwn = ({ id: rowId, recorded_by }: (typeof rows)[number]) => {
@@ -173,7 +175,8 @@ function isChargedUnheard(cloud: Cloud, before: Transaction): boolean {
     const sentBy = uploadsOf(cloud, 'credit_transactions', rowId)[0]?.sent_by ?? recorded_by;
     return recorded_by === cloud.workerId && sentBy === recorded_by && rowId !== missingDebtIdForSale(id);
   };
-  const isUnheard = isRest || (payment_status === 'pending' && (isAwaited || isOnAccount({ rows })));
+  const isUnheard =
+    owesRestUnheard(cloud, before) || (payment_status === 'pending' && (isAwaited || isOnAccount({ rows })));
   return isUnheard && !rows.some(isOwn);
 }
 
@@ -188,7 +191,7 @@ function dueUnheardCents(cloud: Cloud, before: Transaction): number {
   const awaitedCents = CLEARS_LATER.includes(before.payment_method)
     ? openChequeCents(entriesNaming(cloud, before.id))
     : 0;
-  return isKnown ? 0 : Math.max(0, leftToPay(cloud, sale, moneyOf(cloud, sale.id).received) - awaitedCents);
+  return isKnown ? 0 : Math.max(0, leftToPay(cloud, sale) - awaitedCents);
 }
 
 interface SaidPayment {
@@ -210,10 +213,11 @@ function paymentSaidBy(cloud: Cloud, before: Transaction | undefined, sent: Json
   const cardCents = byCardCents(details) || saidBefore;
   // A row that names the whole order repeats what others have said of it.
   if (cardCents > 0) return { cents: sent.total_cents == null ? cardCents : 0, byCard: true };
-  // A till that sends the whole sale again has been paid no rest of it, and every till knows what was sold on account.
-  const isOwed = IN_CASH.includes(before.payment_method) && owedRestCents(cloud, before) > 0;
+  // A till that sends the whole sale again has been paid no rest of it.
   const isClosed =
-    before.payment_status === 'completed' ? sent.total_cents != null : isTakenHome(cloud, before.id) && !isOwed;
+    before.payment_status === 'completed'
+      ? sent.total_cents != null
+      : isTakenHome(cloud, before.id) && !owesRestUnheard(cloud, before);
   return { cents: isClosed ? 0 : dueUnheardCents(cloud, before), byCard: false };
 }
 
@@ -268,9 +272,9 @@ function freeCollectId(cloud: Cloud, saleId: string, cents: number): string | nu
 /** As far as no payment of theirs onto the account tells of it. A till adds to what it has heard of others. */
 function untoldCents(cloud: Cloud, saleId: string, { cents, byCard }: SaidPayment): number {
   const told = byCard ? entriesNaming(cloud, saleId).filter(({ tender }) => tender === 'card') : [];
-  const [own, others] = [true, false].map((isOwn) =>
-    sumBy(told, ({ recorded_by, amount_cents }) => ((recorded_by === cloud.workerId) === isOwn ? 0 - amount_cents : 0)),
-  ) as [number, number];
+  const centsOf = (rows: typeof told) => sumBy(rows, ({ amount_cents }) => 0 - amount_cents);
+  const own = centsOf(told.filter(({ recorded_by }) => recorded_by === cloud.workerId));
+  const others = centsOf(told) - own;
   return (cents > others ? cents - others : cents) - own;
 }
 
@@ -292,20 +296,24 @@ function payOntoAccount(cloud: Cloud, transaction: Transaction, { cents, byCard 
   });
 }
 
+/** What a card has paid of it, and whoever has said so. `by`: who was paid the rest. */
+const cardPartOf = (details: JsonRecord, by: string | null) =>
+  ({ cents: byCardCents(details), by: firstText(details.cardPaidBy) ?? by, byCard: true }) as const;
+
 /**
  * A till has called an order off, and not heard that somebody was paid for it at the door. As where that payment comes behind
  * the void, they have the money until its customer gets it back.
  */
 export function notePaidUnheard(cloud: Cloud, after: Transaction): void {
-  const { id, visit_id, metadata } = after;
-  const { paidAt, void: noted } = asRecord(metadata);
+  const { id, visit_id } = after;
+  const details = asRecord(after.metadata);
+  const { paidAt, void: noted } = details;
   const backCents = inAllCents(refundsOf({ metadata: noted })) + returnedCents(cloud, id);
   if (undoingOf(after) !== 'void' || !paidAt || backCents > 0) return;
   const { paid_by: by } = save(cloud, 'sale_tenders', { id, settled: false });
   const notDue = { at: paidAt, byCustomer: true, visit_id, by } as const;
   notePaidTwice(cloud, id, { ...notDue, cents: cashAtTill(after) });
-  const said = { cents: byCardCents(metadata), by: firstText(asRecord(metadata).cardPaidBy) ?? by };
-  notePaidTwice(cloud, id, { ...notDue, ...said, byCard: true });
+  notePaidTwice(cloud, id, { ...notDue, ...cardPartOf(details, by) });
 }
 
 const OF_PAYMENT = ['paidAt', 'paidBefore', 'isPartial', 'splitCashReceivedCents'];
@@ -323,8 +331,8 @@ export function letPaidUnheardWait(cloud: Cloud, id: string): void {
   // Who asks by a call is answered with all that is known here.
   if (!cloud.isUpload || tender.paid_key === cloud.deviceKey || tender.paid_ms <= heardSinceMs(cloud, order.store_id))
     return;
-  const [cash, card] = [cashAtTill(order), byCardCents(details)];
-  if (cash + card === 0) return;
+  const [cash, card] = [cashAtTill(order), cardPartOf(details, tender.paid_by)];
+  if (cash + card.cents === 0) return;
   const paid = { at, byCustomer: true, by: tender.paid_by } as const;
   const [metadata, source] = [details, cloud.db.get('sales', id)?.source].map((each) =>
     omit(asRecord(each), [...OF_PAYMENT, ...BY_CARD]),
@@ -334,8 +342,14 @@ export function letPaidUnheardWait(cloud: Cloud, id: string): void {
   save(cloud, 'transactions', { id, payment_method: 'cod', visit_id, metadata }, { touch: true });
   save(cloud, 'sales', { id, payment_method: 'cod', source });
   notePaidTwice(cloud, id, { ...paid, cents: cash, visit_id: order.visit_id });
-  const said = { cents: card, by: firstText(details.cardPaidBy) ?? tender.paid_by };
-  notePaidTwice(cloud, id, { ...paid, ...said, byCard: true, apart: true });
+  notePaidTwice(cloud, id, { ...paid, ...card, apart: true });
+}
+
+/** What a card has paid of this too much, where others have cut the order unheard. In cash, that stands with the rest. */
+function beyondCutCents(cloud: Cloud, { id, total_cents }: Transaction, cents: number): number {
+  const sale = cloud.db.get('sales', id);
+  const most = Math.min(cents, total_cents + cutUnheardCents(cloud, id));
+  return sale ? Math.max(0, most - Math.max(0, leftToPay(cloud, sale))) : 0;
 }
 
 /** Call with a sale as it was and as it is, and with what a device has said of it. */
@@ -359,7 +373,7 @@ export function followPayment(
   const notDueCents = !isPaidNow && before ? saidCents - saidForThemCents(cloud, before) : 0;
   const isNotDue = notDueCents > 0;
   const isOwedRest =
-    before !== undefined && mayHaveAccount(cloud, after.customer_id) && owedRestCents(cloud, before) > 0;
+    before && paid.cents > 0 && mayHaveAccount(cloud, after.customer_id) && owedRestCents(cloud, before) > 0;
   const cardCents = before && !isPaidNow && !isOwedRest ? byCardNotDue(cloud, before, paid) : 0;
   const isCharged = isOwedRest || (isPaidNow && !isPaidSince && isAskedAtDoor(cloud, after));
   const ontoAccountCents = isCharged ? untoldCents(cloud, id, paid) : 0;
@@ -377,13 +391,9 @@ export function followPayment(
     else if (isNotDue)
       notePaidTwice(cloud, id, { ...notDue, cents: notDueCents, visit_id: paidOnVisit(cloud, after, paidAt) });
     else {
-      const sale = cloud.db.get('sales', id);
-      const dueCents = sale ? Math.max(0, leftToPay(cloud, sale, moneyOf(cloud, id).received)) : 0;
+      const cents = paid.byCard && isPaidSince ? beyondCutCents(cloud, after, paid.cents) : 0;
       notePaidAtDoor(cloud, id, paidAt, { saidCents });
-      // Others have cut the order unheard. In cash, what is too much stands with the rest.
-      const mostCents = Math.min(paid.cents, after.total_cents + cutUnheardCents(cloud, id));
-      if (paid.byCard && isPaidSince)
-        notePaidTwice(cloud, id, { ...notDue, cents: Math.max(0, mostCents - dueCents), byCard: true, apart: true });
+      notePaidTwice(cloud, id, { ...notDue, cents, byCard: true, apart: true });
     }
   }
 }

@@ -67,7 +67,7 @@ export function moneyOf(cloud: Cloud, saleId: string, exceptPaymentId?: string) 
 }
 
 /** What is still to come in for it. Nobody pays for goods that came back before that. */
-export function leftToPay(cloud: Cloud, sale: Sale, receivedCents: number): number {
+export function leftToPay(cloud: Cloud, sale: Sale, receivedCents = moneyOf(cloud, sale.id).received): number {
   const left = payableCents(sale) - receivedCents;
   return left > 0 ? left - clearedByReturns(cloud, sale.id) : left;
 }

@@ -11,7 +11,19 @@ import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
 
-const NEWS = { agent_bag: 'van_uncounted', isolation: 'aside_uncounted' } as const;
+/** By the kind of place. */
+const NEWS: Partial<Record<string, { type: string; subject: string; body: string }>> = {
+  agent_bag: {
+    type: 'van_uncounted',
+    subject: 'Goods in vans that you have not counted for three months',
+    body: 'Nobody who runs the outlet has counted these goods for three months. Please see whether they are there, on a day that nobody knows beforehand.',
+  },
+  isolation: {
+    type: 'aside_uncounted',
+    subject: 'Goods that have lain in the Isolation Depot for three months',
+    body: 'Nobody who runs the outlet has released or written off any of these for three months, and no count asks for them. Please see whether they are there.',
+  },
+};
 
 /** A quarter of a year: somebody reads of no van more than four times in one. */
 const COUNTED_WITHIN_MS = 91 * DAY_MS;
@@ -30,7 +42,7 @@ const LOOKED_AT = `SELECT 1 FROM inventory_adjustments m LEFT JOIN untyped_count
 
 /** Call with each movement at a place. */
 export function remindToCount(cloud: Cloud, place: Location, movement: Row<'inventory_adjustments'>): void {
-  const kind = NEWS[place.location_type as keyof typeof NEWS];
+  const kind = NEWS[place.location_type]?.type;
   const { store_id } = place;
   const { product_id, quantity_change, adjusted_by: user_id, created_at: at } = movement;
   if (!kind || !store_id || !user_id || !cloud.userId || quantity_change <= 0) return;
@@ -38,44 +50,31 @@ export function remindToCount(cloud: Cloud, place: Location, movement: Row<'inve
   gather(cloud, came, COUNTED_WITHIN_MS + unforeseenMs());
 }
 
-const WORDS = {
-  van_uncounted: {
-    subject: 'Goods in vans that you have not counted for three months',
-    body: 'Nobody who runs the outlet has counted these goods for three months. Please see whether they are there, on a day that nobody knows beforehand.',
-  },
-  aside_uncounted: {
-    subject: 'Goods that have lain in the Isolation Depot for three months',
-    body: 'Nobody who runs the outlet has released or written off any of these for three months, and no count asks for them. Please see whether they are there.',
-  },
-};
-
-export const tellOfUncounted =
-  (type: keyof typeof WORDS) =>
-  (cloud: Cloud, { store, about, news }: Gathered): void => {
-    const place = cloud.db.get('inventory_locations', about);
-    if (!place || place.deleted_at) return;
-    const since = toIso(cloud.now() - COUNTED_WITHIN_MS);
-    const driver = place.assigned_user_id;
-    // Two friends could count for each other what neither has, and a device may say that a leader has.
-    const leaders = JSON.stringify(leadersOf(cloud, store.id).map(({ user_id }) => user_id));
-    const goods = news.flatMap(({ amount, words, ...loaded }) => {
-      const product = cloud.db.get('products', loaded.record_id.split(':')[1]);
-      if (!product || product.deleted_at) return [];
-      const held = cloud.db.find('inventory_balances', { product_id: product.id, location_id: place.id });
-      const quantity = held?.quantity_base ?? 0;
-      const isTold =
-        quantity > 0 &&
-        !cloud.db.first(LOOKED_AT, { product: product.id, store: store.id, place: place.id, since, leaders });
-      gather(cloud, loaded, (isTold ? COUNTED_WITHIN_MS : 0) + unforeseenMs());
-      const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
-      return isTold ? [`${quantityText(quantity)} × ${product.name}, worth ${price}`] : [];
-    });
-    if (goods.length === 0) return;
-    tellOf(cloud, {
-      store_id: store.id,
-      by: driver,
-      type,
-      ...WORDS[type],
-      line: `${place.name}${driver ? ` (${displayName(cloud, driver)})` : ''}: ${goods.join('; ')}`,
-    });
-  };
+export function tellOfUncounted(cloud: Cloud, { store, about, news }: Gathered): void {
+  const place = cloud.db.get('inventory_locations', about);
+  const message = NEWS[place?.location_type ?? ''];
+  if (!place || !message || place.deleted_at) return;
+  const since = toIso(cloud.now() - COUNTED_WITHIN_MS);
+  const driver = place.assigned_user_id;
+  // Two friends could count for each other what neither has, and a device may say that a leader has.
+  const leaders = JSON.stringify(leadersOf(cloud, store.id).map(({ user_id }) => user_id));
+  const goods = news.flatMap(({ amount, words, ...loaded }) => {
+    const product = cloud.db.get('products', loaded.record_id.split(':')[1]);
+    if (!product || product.deleted_at) return [];
+    const held = cloud.db.find('inventory_balances', { product_id: product.id, location_id: place.id });
+    const quantity = held?.quantity_base ?? 0;
+    const isTold =
+      quantity > 0 &&
+      !cloud.db.first(LOOKED_AT, { product: product.id, store: store.id, place: place.id, since, leaders });
+    gather(cloud, loaded, (isTold ? COUNTED_WITHIN_MS : 0) + unforeseenMs());
+    const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
+    return isTold ? [`${quantityText(quantity)} × ${product.name}, worth ${price}`] : [];
+  });
+  if (goods.length === 0) return;
+  tellOf(cloud, {
+    store_id: store.id,
+    by: driver,
+    ...message,
+    line: `${place.name}${driver ? ` (${displayName(cloud, driver)})` : ''}: ${goods.join('; ')}`,
+  });
+}
