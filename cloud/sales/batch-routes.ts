@@ -104,6 +104,9 @@ function createBatch(call: WorkCall) {
   const id = firstText(body.id) ?? newSyncUuid();
   const known = cloud.db.get('fulfillment_batches', id);
   if (known && known.store_id !== store.id) throw conflict('This batch belongs to another outlet.');
+  const isNew = (sale_id: string) => !cloud.db.find('fulfillment_batch_items', { batch_id: id, sale_id });
+  if (known && known.created_by !== actor.userId && PACKS_ALONE.includes(actor.member.role) && sale_ids.some(isNew))
+    throw new Refusal(403, "This batch is a colleague's. Make another one for these orders.");
 
   const code = firstText(body.code) ?? newBatchCode(store.name, cloud.nowIso());
   const batch = save(cloud, 'fulfillment_batches', {

@@ -519,3 +519,30 @@ test('goods that one packer had missed stay in stock, until another has taken th
   await rep.push(taken(5), change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }));
   expect([await stock(), await packedBy()]).toEqual([before - 5, [rep.userId]]);
 });
+
+test.each([
+  ['is not', []],
+  ['is said to be', []],
+  ['is put', [403]],
+])(
+  "money for missing goods of an order that %s in a manager's batch is a case once they have packed it whole",
+  async (how, refused) => {
+    await cashier.push(sale('order', 5, { ...LATER, ...AKUA }), sale('given', 1, { ...LATER, ...AKUA }));
+    const batches = `/stores/${rep.storeId}/fulfillment-batches`;
+    const toRep = { assigned_to: rep.userId };
+    const { batch } = await manager.succeed('POST', batches, { ...toRep, sale_ids: ['given'] });
+    if (how === 'is said to be') await rep.push(change('order', { fulfillment_batch_id: batch.id }));
+    // A till that got no answer sends its own once more.
+    await rep.succeed('POST', batches, { ...toRep, id: batch.id, sale_ids: ['given'] });
+    const added =
+      how === 'is put' ? [await rep.call('POST', batches, { ...toRep, id: batch.id, sale_ids: ['order'] })] : [];
+    expect(added.map(({ status }) => status)).toEqual(refused);
+
+    const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 2 }], decidedAt: ago(0) };
+    await rep.push(change('order', { metadata: { shortPick } }), shortRefundOf('order', 3, { created_at: ago(0) }));
+    const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+    await manager.push(ofSale('order', -5, { adjustment_id: packedLineId('order', 'order-line') }), packed);
+    const { paidTwice = {} } = (await cloud.row('transactions', shortRefundIdForSale('order'))).metadata;
+    expect(Object.values(paidTwice)).toMatchObject([{ cents: 9600, packedBy: manager.userId }]);
+  },
+);

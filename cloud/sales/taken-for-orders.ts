@@ -69,9 +69,9 @@ const othersWhoTook = (cloud: Cloud, { id: sale_id, store_id }: Sale, userId: st
 export const isTakenByOthers = (cloud: Cloud, sale: Sale, userId: string): boolean =>
   sale.cashier_id === userId && isTakenHome(cloud, sale.id) && othersWhoTook(cloud, sale, userId).length > 0;
 
-/** The goods of a batch leave as it is made, by somebody who may give it to others. */
-export function batchGiverId(cloud: Cloud, { fulfillment_batch_id }: Sale): string | null {
-  const batch = cloud.db.get('fulfillment_batches', fulfillment_batch_id);
+/** The goods of a batch leave as it is made, by somebody who may give it to others. A till may say of any order that it is in one. */
+export function batchGiverId(cloud: Cloud, { id: sale_id }: Sale): string | null {
+  const batch = cloud.db.get('fulfillment_batches', cloud.db.find('fulfillment_batch_items', { sale_id })?.batch_id);
   const maker = batch && membershipOf(cloud, batch.store_id, batch.created_by ?? '');
   return maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
 }
