@@ -683,6 +683,28 @@ test.each([
   },
 );
 
+test.each([
+  ['handed over unpaid, as a manager says, is read about', 0, 1],
+  ['paid there, while another one is still to come, is not', 16_000, 0],
+])('what a business has ordered beyond its credit limit, to pay at the door, and that is %s', async (_, paid, read) => {
+  const of = { customer_id: 'friend' };
+  const friend = { id: 'friend', name: 'Friend Ltd', party_type: 'business', credit_limit_cents: 10_000 };
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('PUT', `/stores/${owner.storeId}/business-credit-policy`, { block_business_credit_limit: 1 });
+  await manager.push(operation('customers', friend));
+  for (const id of ['order', 'next']) {
+    const debit = { ...of, id: codBookingDebitIdForSale(id), transaction_id: id };
+    await cashier.push(sale(id, 5, { ...of, ...AT_DOOR }), ledgerRow('debit', 16_000, debit));
+  }
+  const cod_delivery_override = { reason: 'Pays tomorrow', decided_by: manager.userId };
+  const payment = paid > 0 ? [ledgerRow('payment', -paid, { ...of, transaction_id: 'order' })] : [];
+  const handover = delivered('order', { stockCapturedAt: ago(0), ...(paid === 0 && { cod_delivery_override }) });
+  expect(await areTaken(manager, ...payment, handover)).not.toContain(false);
+  await pass(1);
+  await manager.push();
+  expect(await readBy(owner, 'owed_too_much')).toHaveLength(read);
+});
+
 test('a business that gets goods beyond its limit is read about, also where wallets have paid a pesewa of each sale', async () => {
   const customer_id = 'friend';
   await cloud.configure({ wallet_outcomes: true });

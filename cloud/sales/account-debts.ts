@@ -211,6 +211,7 @@ function isOwedByUnknown(cloud: Cloud, saleId: string): boolean {
 /** Call once an order is handed over. Unless its payment comes right behind, its customer owes it. */
 export function awaitDebtOfDelivered(cloud: Cloud, saleId: string): void {
   save(cloud, 'sale_tenders', { id: saleId, delivered_by: cloud.workerId });
+  for (const debt of entriesNaming(cloud, saleId).filter(isDebit)) noteDebt(cloud, debt);
   const isAwaited = Boolean(cloud.db.get('sale_tenders', saleId)?.debts_due_at);
   if ((!isAwaited && lacksDebt(cloud, saleId)) || isOwedByUnknown(cloud, saleId))
     save(cloud, 'sale_tenders', { id: saleId, debts_due_at: rowsComeBy(cloud) });
