@@ -191,9 +191,11 @@ test.each([
   expect(await readBy(manager, 'visits_at_once')).toHaveLength(told);
 });
 
-test('who runs the outlet reads of visits at the same time also where each is said to have been left open', async () => {
-  const leftOpen = { ended_at: ago(0), status: 'ended', notes: STALE_VISIT_POLICY_NOTE };
-  await rep.push(...[1.5, 1.4].map((from) => visit(newSyncUuid(), { ...leftOpen, started_at: ago(from) })));
+test.each([
+  ['to have been left open', () => ({ ended_at: ago(0), status: 'ended', notes: STALE_VISIT_POLICY_NOTE })],
+  ['to be neither under way nor over', () => ({ status: 'paused' })],
+])('who runs the outlet reads of visits at the same time also where each is said %s', async (_, said) => {
+  await rep.push(...[1.5, 1.4].map((from) => visit(newSyncUuid(), { ...said(), started_at: ago(from) })));
   expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
 });
 

@@ -123,8 +123,9 @@ export function saveVisit(
 ): Row<'agent_visits'> {
   const start = firstText(change.started_at, known?.started_at);
   const isBefore = (parseTimeMs(change.ended_at) ?? Infinity) < (parseTimeMs(start) ?? 0);
-  // Else its end could be chosen once the month is over.
-  const lacksEnd = (change.status ?? known?.status) === 'ended' && !firstText(change.ended_at, known?.ended_at);
+  // Else its end could be chosen once the month is over. What is not under way has ended, whatever a phone calls that.
+  const lacksEnd =
+    (change.status ?? known?.status ?? 'active') !== 'active' && !firstText(change.ended_at, known?.ended_at);
   const end = isBefore ? start : lacksEnd ? cloud.nowIso() : undefined;
   const visit = save(cloud, 'agent_visits', end ? { ...change, ended_at: end } : change, options);
   const isMoved =
