@@ -32,6 +32,14 @@ test('however it was to be paid, an order on no account is handed over once it i
   for (const id of ['owed too', 'paid too']) expect(await byCall(id)).toMatchObject({ status: 200 });
 });
 
+test('a new order stands where lists and reports look for it, whichever word its till has for that', async () => {
+  const words = { 'Out-for-delivery': 'shipped', fulfilled: 'delivered', packed: 'packed', mislaid: 'placed' };
+  for (const [word, stage] of Object.entries(words)) {
+    await cashier.push(sale(word, 1, { metadata: { ...LATER.metadata, fulfillmentStatus: word } }));
+    expect(await cloud.row('sales', word)).toMatchObject({ fulfillment_status: stage });
+  }
+});
+
 test('an order that is to be paid at the door is handed over unpaid only where a manager lets it', async () => {
   const cod_delivery_override = {
     reason: 'Pays tomorrow',

@@ -1,10 +1,16 @@
-import { DELIVERED, laterFulfillmentStatus, NOT_REQUIRED, progressOf } from '#lib/trade/orders/fulfillment-stage.ts';
+import {
+  DELIVERED,
+  laterFulfillmentStatus,
+  NOT_REQUIRED,
+  progressOf,
+  storedStage,
+} from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 
-/** A word that is no stage changes nothing. */
+/** A word that is no stage changes nothing, and of several words for one stage the same is kept. */
 export const laterStage = (current: string | null | undefined, sent: string | null): string =>
-  (progressOf(sent) < 0 ? current : laterFulfillmentStatus(current, sent)) ?? NOT_REQUIRED;
+  (progressOf(sent) < 0 ? current : laterFulfillmentStatus(current, storedStage(sent))) ?? NOT_REQUIRED;
 
 export const STAGE_KEYS = ['fulfillmentStatus', 'fulfillment_status'];
 
