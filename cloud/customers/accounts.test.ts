@@ -662,6 +662,7 @@ test('nobody who owes becomes somebody else unread, by a first number and then a
 test.each([
   ['beyond the credit limit that the outlet blocks, is read about', 4, 1, {}, 1],
   ['beyond it, for a cheque that is nowhere, is read about', 4, 1, { method: 'cheque' }, 1],
+  ['beyond it, as if it were to be paid at a door, is read about', 4, 1, { method: 'cod' }, 1],
   ['within it, is not', 3, 1, {}, 0],
   ['beyond it, where the outlet only warns, is not', 4, 0, {}, 0],
   ['beyond it, and pays at once, is not', 4, 1, { isPaid: true }, 0],

@@ -2,7 +2,7 @@
 // without a network may each have been within the limit. Those who run the outlet read of it.
 import { formatCurrency } from '#lib/money.ts';
 import { evaluateBusinessCreditLimit, isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
-import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
@@ -34,7 +34,7 @@ function limitPassed(cloud: Cloud, customer: Row<'customers'>): number | null {
 
 /** What is to be paid at the door is no credit before it is handed over. */
 const isStillToBePaid = (sale: Sale): boolean =>
-  isPaidAtDoor(sale.payment_method) && !DELIVERED.includes(sale.fulfillment_status);
+  isPaidAtDoor(sale.payment_method) && !HANDED_OVER.includes(sale.fulfillment_status);
 
 /** Call with what a sale has left on an account, and once it is handed over. Its payment may come right behind, a cheque may never clear. */
 export function noteDebt(cloud: Cloud, { id, store_id, customer_id, transaction_id }: LedgerRow): void {
