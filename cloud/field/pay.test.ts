@@ -679,19 +679,25 @@ test('a Sales Rep who is with a customer finishes there, also where they are giv
   expect(await readBy(manager, 'taken_orders')).toEqual([]);
 });
 
-test('what a customer gives back of an order before it is delivered is returned from its Sales Rep, too', async () => {
-  await rep.push(visit('visit'), sale('order', 100, { ...LATER, ...AKUA, visit_id: 'visit' }));
-  await pass(1);
-  await manager.push(returnOf('order', 99, AKUA));
-  await pass(1);
-  await rep.push(delivered('order', { deliveredAt: ago(0) }));
-  const day = ago(0).slice(0, 10);
-  const path = `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data?store_id=${manager.storeId}&from=${day}&to=${day}`;
-  expect((await manager.succeed('GET', path)).totals).toMatchObject({
-    takings_cents: 320_000,
-    returned_cents: 316_800,
-  });
-});
+test.each<[string, JsonRecord]>([
+  ['an order before it is delivered', LATER],
+  ['a sale', {}],
+])(
+  'what a customer gives back of %s is returned from its Sales Rep, also where nobody names the goods',
+  async (_, how) => {
+    await rep.push(visit('visit'), sale('order', 100, { ...how, ...AKUA, visit_id: 'visit' }));
+    await pass(1);
+    await manager.push(returnOf('order', 99, { ...AKUA, metadata: { type: 'return', returnedItems: [] } }));
+    await pass(1);
+    if (how === LATER) await rep.push(delivered('order', { deliveredAt: ago(0) }));
+    const day = ago(0).slice(0, 10);
+    const path = `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data?store_id=${manager.storeId}&from=${day}&to=${day}`;
+    expect((await manager.succeed('GET', path)).totals).toMatchObject({
+      takings_cents: 320_000,
+      returned_cents: 316_800,
+    });
+  },
+);
 
 test('a visit that came to nothing stays in its month, and one that was begun by mistake goes unread', async () => {
   await pass(50);

@@ -10,7 +10,7 @@ import {
   canOverrideCodDelivery,
 } from '#lib/trade/orders/unpaid-handover.ts';
 import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { omit, pick } from '../../core/input.ts';
@@ -114,6 +114,16 @@ function paidWhatWaited({ worker }: AuthoredOperation, known: Row<'transactions'
 const buyerOf = ({ cloud }: AuthoredOperation, saleId: string, refund: JsonRecord): unknown =>
   cloud.db.get('sales', saleId)?.customer_id ?? (isShortRefund(refund) ? null : refund.customer_id);
 
+const isOfPacking = ({ cloud }: AuthoredOperation, refund: JsonRecord): boolean =>
+  isShortRefund(refund) && !isTakenHome(cloud, firstText(refund.payment_ref));
+
+/** Reports tell by them whether goods came back: none do with a refund for missing ones, and some with any other return. */
+function withReturnedItems(authored: AuthoredOperation, refund: JsonRecord): JsonRecord {
+  const { returnedItems, ...details } = asRecord(refund.metadata);
+  if (isOfPacking(authored, refund)) return { ...refund, metadata: { ...details, returnedItems: [] } };
+  return asRecords(returnedItems).length > 0 ? refund : { ...refund, metadata: details };
+}
+
 /**
  * What the upload says of a sale or a return, as far as its author may say it by now: how it was made stays as it came
  * first, and only who may void or refund gives money back.
@@ -152,7 +162,7 @@ function readTransaction(authored: AuthoredOperation) {
     ...(standing && pick(standing, ['payment_status', 'outcome', 'updated_at'])),
     metadata,
   };
-  return { id, sent, known, paidTwice, onlyCloses };
+  return { id, sent: returnedId ? withReturnedItems(authored, { ...sent, id }) : sent, known, paidTwice, onlyCloses };
 }
 
 /** Who runs the outlet has let an order out unpaid, on this till. */
@@ -228,9 +238,6 @@ function detailsHere(authored: AuthoredOperation, details: JsonRecord, known: un
   });
   return { ...timed, ...Object.fromEntries(here) };
 }
-
-const isOfPacking = ({ cloud }: AuthoredOperation, refund: JsonRecord): boolean =>
-  isShortRefund(refund) && !isTakenHome(cloud, firstText(refund.payment_ref));
 
 /** What was to be paid at the door counts on the day on which its till says that it was. */
 function tellOfEarlierPayment(authored: AuthoredOperation, before: Row<'transactions'> | undefined, id: string): void {
