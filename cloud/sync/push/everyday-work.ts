@@ -68,8 +68,8 @@ const EVERYDAY: Record<string, Judge> = {
   transactions: (cloud, id, sent, needed) =>
     needed === RECORD_SALES ? isCounterSale(cloud, id) : isNoteOfPayment(cloud, id, sent),
   credit_transactions: isCashPayment,
-  // What they may owe is no part of a new entry.
-  customers: ({ edited }) => !edited.some(({ table }) => table === 'customer_profiles'),
+  // What they may owe is no part of a new entry, and whoever was here already may have another address by it.
+  customers: ({ edited }) => edited.length === 0,
   // Goods that leave for an order which doesn't are asked for, and then it is told who has sent that.
   inventory: () => true,
   // Of the beginning their rep reads.

@@ -3,6 +3,7 @@
 
 import { describe, expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
   areTaken,
@@ -249,6 +250,17 @@ test.each([
   expect(await send(sender, worker, [deed])).toEqual([true]);
   const read = await readBy(await cloud.signIn('abena'), 'taken_orders');
   expect(read).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
+test.each<[string, JsonRecord, string[]]>([
+  ['of somebody who is new', { phone: '0244000102', address: 'Market Road' }, []],
+  ['of a customer whom the shop has, with nothing new', {}, []],
+  ['of a customer whom the shop has, with another address', { address: 'Market Road' }, ['Market Road']],
+])('who is said to have entered a customer reads of it where that changes one: %s', async (_, entry, told) => {
+  const ama = { name: 'Ama', phone: '0244000101' };
+  await manager.push(operation('customers', ama));
+  expect(await send('yaw', 'akosua', [operation('customers', { ...ama, ...entry })])).toEqual([true]);
+  expect(await readBy(cashier, 'named_sales')).toEqual(told.map((line) => expect.stringContaining(line)));
 });
 
 const OTHER_PHONE = { id: AKUA.customer_id, phone: '0244777002' };
