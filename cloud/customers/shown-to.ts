@@ -1,3 +1,4 @@
+import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
@@ -10,7 +11,8 @@ const WAS_SHOWN = `SELECT 1 FROM customers c WHERE id = @customer AND (
   OR EXISTS (SELECT 1 FROM customer_owner_history WHERE customer_id = c.id AND created_at > @since
     AND COALESCE(from_owner, @user) = @user)
   OR EXISTS (SELECT 1 FROM agent_route_stops stop JOIN agent_routes route ON route.id = stop.route_id
-    WHERE stop.customer_id = c.id AND route.agent_user_id = @user AND (stop.deleted_at IS NULL OR stop.deleted_at > @since)))`;
+    WHERE stop.customer_id = c.id AND route.agent_user_id = @user AND (stop.deleted_at IS NULL OR stop.deleted_at > @since)
+      AND (route.route_date IS NULL OR route.route_date >= @day)))`;
 
 /**
  * Whether this person's till can have shown them the customer at some time since it was last in touch, or since `since`. A Sales Rep is
@@ -25,5 +27,7 @@ export function wasShownTo(
 ): boolean {
   if (owner === null || owner === user || membershipOf(cloud, store_id, user)?.role !== 'agent') return true;
   const heard = toIso(heardSinceMs(cloud, store_id, user));
-  return Boolean(cloud.db.first(WAS_SHOWN, { customer, user, since: since && since < heard ? since : heard }));
+  const from = since && since < heard ? since : heard;
+  const day = businessDateInTimezone(Date.parse(from), cloud.db.get('stores', store_id)?.timezone);
+  return Boolean(cloud.db.first(WAS_SHOWN, { customer, user, since: from, day }));
 }

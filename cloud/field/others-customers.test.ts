@@ -23,6 +23,11 @@ const sells = (at: JsonRecord = { customer_id }) =>
 const give = (path: string, body: object) =>
   manager.succeed('POST', `/stores/${manager.storeId}/customers/${customer_id}/${path}`, body);
 
+const putOnRound = (when: JsonRecord) => {
+  const body = { agent_user_id: rep.userId, stops: [{ customer_id, sequence: 1 }], ...when };
+  return manager.succeed('PUT', `/stores/${manager.storeId}/field-plan/routes`, body);
+};
+
 test.each<[string, () => Promise<unknown>, number]>([
   ['visits and sells to', sells, 1],
   ['sells on a visit elsewhere to', () => sells({}), 1],
@@ -115,13 +120,32 @@ test.each<[string, () => Promise<unknown>, number]>([
     },
     1,
   ],
-  ['covers', () => give('covers', { rep_user_id: rep.userId, reason: 'Leave' }).then(() => sells()), 0],
   [
-    'has on the round',
+    'sells and delivers to, and only then enters anew,',
     async () => {
-      const stops = [{ customer_id, sequence: 1 }];
-      const body = { agent_user_id: rep.userId, weekday: 1, stops };
-      await manager.succeed('PUT', `/stores/${manager.storeId}/field-plan/routes`, body);
+      const anew = { customer_id: 'anew', visit_id: 'visit' };
+      await rep.push(visit('visit', { customer_id: 'anew' }), sale('sold', 5, anew), ofSale('sold', -5));
+      await rep.push(operation('customers', { id: 'anew', name: 'Ama', phone: '0244000101' }));
+    },
+    1,
+  ],
+  [
+    'had on the round of a day that is over',
+    async () => {
+      await putOnRound({ route_date: ago(0).slice(0, 10) });
+      await pass(48);
+      await rep.pull();
+      await sells();
+    },
+    1,
+  ],
+  ['covers', () => give('covers', { rep_user_id: rep.userId, reason: 'Leave' }).then(() => sells()), 0],
+  ["has on a weekday's round", () => putOnRound({ weekday: 1 }).then(() => sells()), 0],
+  [
+    'had on the round of the day on which their phone lost its network',
+    async () => {
+      await putOnRound({ route_date: ago(0).slice(0, 10) });
+      await pass(48);
       await sells();
     },
     0,

@@ -3,6 +3,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
@@ -13,6 +14,7 @@ import { wasShownTo } from '../customers/shown-to.ts';
 import { type Actor, can, membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { ROUNDING_CENTS } from '../sales/lines.ts';
+import { isReturn } from '../sales/returns.ts';
 import { leftToPay, moneyOf } from '../sales/sale-state.ts';
 import { tellOfEarlierOrder } from './earlier-pay.ts';
 import { saleNumber } from './sale-number.ts';
@@ -99,6 +101,16 @@ export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   const isOfToday = visit && visit.started_at > yesterday;
   if (!store || wasShownTo(cloud, rep, customer, isOfToday ? yesterday : undefined)) return;
   tellAsTaken(cloud, store, { by: rep, what: `customer ${customer.name}`, of, how: 'served' });
+}
+
+/** What somebody had sold to this customer, or was paid by them, before the customer was here. Call as they come, and tell of it after that. */
+export function servedBefore({ db }: Cloud, customer_id: string): Served[] {
+  const sold = db.where('transactions', { customer_id }).filter((sale) => !isReturn(sale));
+  const paid = db.where('credit_transactions', { customer_id, deleted_at: null });
+  return [
+    ...sold.map((sale) => ({ ...sale, transaction_id: null })),
+    ...paid.filter(({ type }) => PAYMENT_ENTRIES.includes(type)),
+  ];
 }
 
 export const orderOf = (cloud: Cloud, { id, total_cents: cents }: Row<'sales'>) => ({

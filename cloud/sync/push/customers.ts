@@ -22,6 +22,7 @@ import { balanceOf } from '../../customers/ledger.ts';
 import { can, membershipOf } from '../../members/access.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
+import { servedBefore, tellOfOthersCustomer } from '../../messages/taken-orders.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { claimCustomer } from '../../stores/own-records.ts';
 import {
@@ -170,6 +171,7 @@ function add(authored: AuthoredOperation, id: string): void {
   const twin = twinOf(authored, id, fields);
   const paidOrders = paidOrdersOf(cloud, id);
   if (twin) {
+    const served = servedBefore(cloud, id);
     const newcomer = { ...twin, id, name: fields.name, credit_balance_cents: balanceOf(cloud, id) };
     // Sales on account may have come first, and what is owed for them is taken out of the other's store credit.
     if (newcomer.credit_balance_cents * twin.credit_balance_cents < 0) tellOfJoinedAccounts(authored, newcomer, twin);
@@ -180,6 +182,7 @@ function add(authored: AuthoredOperation, id: string): void {
       primary_owner_id: ownerOf(authored, id),
     });
     chargePaidOrders(cloud, paidOrders);
+    for (const each of served) tellOfOthersCustomer(cloud, each);
     return;
   }
   const givenTerms = Object.fromEntries(Object.entries(profileFields(authored)).filter(([, value]) => value !== null));
