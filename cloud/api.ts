@@ -16,6 +16,7 @@ import { MAX_FILE_BYTES } from './media/files.ts';
 import { tellOfNewLeaders } from './members/new-leaders.ts';
 import { answerForm } from './messages/overruled.ts';
 import { tellOfFoundLosses } from './sales/found-losses.ts';
+import { noteOwedTooMuch } from './sales/owed-too-much.ts';
 
 export const API_PREFIX = '/api';
 
@@ -79,6 +80,7 @@ function prepare(route: Route, sent: OpenCall): { run(): unknown; deviceId: stri
   const run = () => {
     const answered = answerForm(asCaller, () => route.answer(asCaller));
     restoreAccountHolders(call.cloud);
+    noteOwedTooMuch(call.cloud);
     tellOfNewLeaders(call.cloud);
     notePacks(call.cloud);
     tellOfFoundLosses(call.cloud);

@@ -663,21 +663,23 @@ test.each([
   ['beyond the credit limit that the outlet blocks, is read about', 4, 1, {}, 1],
   ['beyond it, for a cheque that is nowhere, is read about', 4, 1, { method: 'cheque' }, 1],
   ['beyond it, as if it were to be paid at a door, is read about', 4, 1, { method: 'cod' }, 1],
+  ['beyond it, under an entry of its own that comes later, is read about', 4, 1, { isEnteredAnew: true }, 1],
   ['within it, is not', 3, 1, {}, 0],
   ['beyond it, where the outlet only warns, is not', 4, 0, {}, 0],
   ['beyond it, and pays at once, is not', 4, 1, { isPaid: true }, 0],
 ])(
   'what a business gets on account %s',
-  async (_, bags, block, { method = 'on_account', isPaid }: JsonRecord, read) => {
-    const of = { customer_id: 'friend' };
-    const friend = { id: 'friend', name: 'Friend Ltd', party_type: 'business', credit_limit_cents: 10_000 };
-    await manager.push(operation('customers', friend));
+  async (_, bags, block, { method = 'on_account', isPaid, isEnteredAnew }: JsonRecord, read) => {
+    const of = { customer_id: isEnteredAnew ? 'anew' : 'friend' };
+    const friend = { id: 'friend', name: 'Friend Ltd', phone: '0244777031', party_type: 'business' };
+    await manager.push(operation('customers', { ...friend, credit_limit_cents: 10_000 }));
     const owner = await cloud.signIn('abena');
     const policy = { block_business_credit_limit: block };
     await owner.succeed('PUT', `/stores/${owner.storeId}/business-credit-policy`, policy);
     const sold = saleOnAccount('sold', bags, { ...of, payment_method: method });
     await rep.push(sold, ledgerRow('debit', bags * 3200, { ...of, transaction_id: 'sold' }));
     if (isPaid) await rep.push(ledgerRow('payment', -3200, of));
+    if (isEnteredAnew) await rep.push(operation('customers', { ...friend, id: 'anew' }));
     await pass(1);
     await rep.push();
     expect(await readBy(manager, 'owed_too_much')).toHaveLength(read);

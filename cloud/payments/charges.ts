@@ -26,7 +26,7 @@ import { tellOfWorkAfterwards } from '../messages/earlier-pay.ts';
 import { tellOfOthersCustomer } from '../messages/taken-orders.ts';
 import { chargeAwaited, chargeBeforePayment, mayHaveAccount } from '../sales/account-debts.ts';
 import { linesOf } from '../sales/lines.ts';
-import { noteDebt } from '../sales/owed-too-much.ts';
+import { noteOwedTooMuch } from '../sales/owed-too-much.ts';
 import { tellOfCreditAtDoor } from '../sales/paid-at-door.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
@@ -158,10 +158,7 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   if (creditApplied > 0)
     writeLedger(cloud, charge, 'debit', creditApplied, { cause: 'credit_spent', notes: storeCreditAppliedNote(id) });
   if (debtAmount > 0)
-    noteDebt(
-      cloud,
-      writeLedger(cloud, charge, 'debit', debtAmount, { notes: `Partial payment for transaction ${id}` }),
-    );
+    writeLedger(cloud, charge, 'debit', debtAmount, { notes: `Partial payment for transaction ${id}` });
 }
 
 function payAccount(cloud: Cloud, charge: Charge, customer_id: string, created_at?: string): void {
@@ -297,6 +294,7 @@ export function currentCharge(cloud: Cloud, reference: string | undefined): Char
     bookAsAsked(cloud, ended);
     bringBackVisits(cloud, asRecord(ended.checkout));
     restoreAccountHolders(cloud);
+    noteOwedTooMuch(cloud);
   }
   return found(cloud.db.get('charges', reference), 'Payment');
 }

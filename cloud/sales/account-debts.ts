@@ -19,7 +19,6 @@ import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../custom
 import { openOrder } from '../customers/open-orders.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { takeOffDebt } from './off-the-debt.ts';
-import { noteDebt } from './owed-too-much.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
 import { countAsCash, countAsOwed, hasGoneAsCash, isOverdue } from './unknown-debtors.ts';
@@ -111,7 +110,7 @@ const chargedBy = (cloud: Cloud, { id, payment_method, cashier_id }: Sale): stri
 function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
   const holder = accountHolderOf(cloud, sale);
   if (!holder) return;
-  const row = saveLedgerRow(cloud, {
+  saveLedgerRow(cloud, {
     id: missingDebtIdForSale(sale.id),
     store_id: sale.store_id,
     customer_id: holder.id,
@@ -122,7 +121,6 @@ function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
     recorded_by: standInFor(cloud, sale)?.recorded_by ?? chargedBy(cloud, sale),
     deleted_at: amount_cents > 0 ? null : cloud.nowIso(),
   });
-  if (amount_cents > 0) noteDebt(cloud, row);
 }
 
 /**
@@ -211,7 +209,6 @@ function isOwedByUnknown(cloud: Cloud, saleId: string): boolean {
 /** Call once an order is handed over. Unless its payment comes right behind, its customer owes it. */
 export function awaitDebtOfDelivered(cloud: Cloud, saleId: string): void {
   save(cloud, 'sale_tenders', { id: saleId, delivered_by: cloud.workerId });
-  for (const debt of entriesNaming(cloud, saleId).filter(isDebit)) noteDebt(cloud, debt);
   const isAwaited = Boolean(cloud.db.get('sale_tenders', saleId)?.debts_due_at);
   if ((!isAwaited && lacksDebt(cloud, saleId)) || isOwedByUnknown(cloud, saleId))
     save(cloud, 'sale_tenders', { id: saleId, debts_due_at: rowsComeBy(cloud) });

@@ -2,17 +2,17 @@
 // without a network may each have been within the limit. Those who run the outlet read of it.
 import { formatCurrency } from '#lib/money.ts';
 import { evaluateBusinessCreditLimit, isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
-import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
+import { DELIVERED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
+import { firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import type { RowChange } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import type { LedgerRow } from '../customers/ledger.ts';
-import { openOrder } from '../customers/open-orders.ts';
+import { openOrdersOfCustomer } from '../customers/open-orders.ts';
 import { displayName } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
-import type { Sale } from './sale-state.ts';
 
 /** Whether the account may grow by `deltaCents`, as the tills are asked too. */
 export function creditVerdict(cloud: Cloud, customer: Row<'customers'>, deltaCents: number) {
@@ -26,46 +26,65 @@ export function creditVerdict(cloud: Cloud, customer: Row<'customers'>, deltaCen
   });
 }
 
-/** Null where they may owe what they do. */
-function limitPassed(cloud: Cloud, customer: Row<'customers'>): number | null {
-  const verdict = creditVerdict(cloud, { ...customer, credit_balance_cents: 0 }, customer.credit_balance_cents);
-  return verdict.action === 'block' ? verdict.limitCents : null;
+/** What is to be paid at the door is no credit before it is handed over, though it stands on the account. */
+const isStillToLeave = (sale: JsonRecord | undefined): boolean =>
+  isPaidAtDoor(firstText(sale?.payment_method)) && OPEN_STAGES.includes(sale?.fulfillment_status);
+
+/** What they owe, and how much they may. Null where that is enough. */
+function limitPassed(cloud: Cloud, customer: Row<'customers'>): { owedCents: number; limitCents: number } | null {
+  const verdictOn = (owedCents: number) => creditVerdict(cloud, { ...customer, credit_balance_cents: 0 }, owedCents);
+  const balanceCents = customer.credit_balance_cents;
+  if (verdictOn(balanceCents).action !== 'block') return null;
+  const toLeave = openOrdersOfCustomer(cloud, customer.id).filter(
+    (order) => order.isOnAccount && isStillToLeave(cloud.db.get('sales', order.id)),
+  );
+  const owedCents = balanceCents - sumBy(toLeave, openCents);
+  const verdict = verdictOn(owedCents);
+  return verdict.action === 'block' ? { owedCents, limitCents: verdict.limitCents } : null;
 }
 
-/** What is to be paid at the door is no credit before it is handed over. */
-const isStillToBePaid = (sale: Sale): boolean =>
-  isPaidAtDoor(sale.payment_method) && !HANDED_OVER.includes(sale.fulfillment_status);
-
-/** Call with what a sale has left on an account, and once it is handed over. Its payment may come right behind, a cheque may never clear. */
-export function noteDebt(cloud: Cloud, { id, store_id, customer_id, transaction_id }: LedgerRow): void {
-  const [sale, customer] = [cloud.db.get('sales', transaction_id), cloud.db.get('customers', customer_id)];
-  if (!sale || !customer || isStillToBePaid(sale)) return;
-  if (limitPassed(cloud, customer) === null) return;
-  const handedOverBy = isPaidAtDoor(sale.payment_method) && cloud.db.get('sale_tenders', sale.id)?.delivered_by;
-  const user_id = handedOverBy || sale.cashier_id;
-  const news = { kind: 'owed_too_much', record_id: id, store_id, user_id, about: customer.id };
-  gather(cloud, news, ROWS_COME_WITHIN_MS);
+/** A debt of a sale is new to an account, or an order has left unpaid whose debt stood there already. */
+function letsGrow({ table, row, before }: RowChange): boolean {
+  if (table === 'sales') return isStillToLeave(before) && DELIVERED.includes(row.fulfillment_status);
+  if (table !== 'credit_transactions' || !row.transaction_id || Number(row.amount_cents) <= 0) return false;
+  return !row.deleted_at && (before?.customer_id !== row.customer_id || Boolean(before?.deleted_at));
 }
 
-/** Paid at the door it has made nobody owe more, whatever other orders are still to come. */
-function wasPaidAtDoor(cloud: Cloud, debtId: string): boolean {
-  const sale = cloud.db.get('sales', cloud.db.get('credit_transactions', debtId)?.transaction_id);
-  return sale !== undefined && isPaidAtDoor(sale.payment_method) && openCents(openOrder(cloud, sale)) === 0;
+/** Whoever has let the customer have the goods, or has said that they are somebody else. */
+function doneBy(cloud: Cloud, { table, row, before, workerId }: RowChange): string | null {
+  if (before && before.customer_id !== row.customer_id) return workerId ?? null;
+  const sale = cloud.db.get('sales', firstText(table === 'sales' ? row.id : row.transaction_id));
+  const handedOverBy = isPaidAtDoor(sale?.payment_method) && cloud.db.get('sale_tenders', sale?.id)?.delivered_by;
+  return handedOverBy || (sale?.cashier_id ?? firstText(row.recorded_by));
 }
 
-export function tellOfOwedTooMuch(cloud: Cloud, { store, by, about, news }: Gathered): void {
-  if (news.every(({ record_id }) => wasPaidAtDoor(cloud, record_id))) return;
+/** Call after each request. What pays for it may come right behind. */
+export function noteOwedTooMuch(cloud: Cloud): void {
+  cloud.logChanges();
+  const grown = Map.groupBy(cloud.changes.filter(letsGrow), ({ row }) => firstText(row.customer_id));
+  for (const [customerId, changes] of grown) {
+    const customer = cloud.db.get('customers', customerId);
+    if (!customer || limitPassed(cloud, customer) === null) continue;
+    const { id: about, store_id } = customer;
+    for (const [user_id, own] of Map.groupBy(changes, (change) => doneBy(cloud, change))) {
+      const news = { kind: 'owed_too_much', record_id: `${about}:${user_id}`, store_id, user_id, about };
+      gather(cloud, { ...news, sent_by: own[0]?.sentBy ?? null }, ROWS_COME_WITHIN_MS);
+    }
+  }
+}
+
+export function tellOfOwedTooMuch(cloud: Cloud, { store, by, about }: Gathered): void {
   const customer = cloud.db.get('customers', about);
-  const limitCents = customer ? limitPassed(cloud, customer) : null;
-  if (!customer || limitCents === null) return;
-  const [owed, limit] = [customer.credit_balance_cents, limitCents].map((cents) =>
+  const passed = customer && limitPassed(cloud, customer);
+  if (!passed) return;
+  const [owed, limit] = [passed.owedCents, passed.limitCents].map((cents) =>
     formatCurrency(cents, store.currency_code),
   );
   tellOf(cloud, {
     store_id: store.id,
     by,
     type: 'owed_too_much',
-    subject: `Sold beyond a credit limit by ${displayName(cloud, by)}`,
+    subject: `Credit beyond a limit, by ${displayName(cloud, by)}`,
     body: 'These customers owe more than the outlet lets them. A till without a network may not have known what they owed already. Please see whether that is all right.',
     at: cloud.nowIso(),
     line: `${customer.name} owes ${owed}, with a limit of ${limit}`,

@@ -50,7 +50,6 @@ import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
 import { evenOutMissingCredit } from '../../sales/off-the-debt.ts';
 import { hasMissedGoods } from '../../sales/order-packers.ts';
-import { noteDebt } from '../../sales/owed-too-much.ts';
 import { tellOfPartAtDoor } from '../../sales/paid-at-door.ts';
 import { moveSharesOf, shareStatusOf } from '../../sales/payment-shares.ts';
 import { letChangeGoBack } from '../../sales/provider-refunds.ts';
@@ -532,7 +531,6 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   if (givesCredit || row.tender === 'card') awaitReason(authored, row);
   if (row.type === 'debit') {
     noteEarlierDebt(cloud, row);
-    noteDebt(cloud, row);
     evenOutDebts(cloud, saleId);
   }
   const packed = isForShortSupply(row.id, saleId) && cloud.db.get('sales', saleId);
