@@ -179,3 +179,40 @@ test.each<[string, () => Promise<unknown>, number]>([
     );
   },
 );
+
+test.each([
+  ['they hand over', 'theirs', 0],
+  ['the colleague hands over', 'hers', 1],
+  ['both say that they hand over', 'theirs hers', 1],
+  ['nobody hands over', '', 1],
+])("who is paid for a colleague's packed order that %s, is read about unless they have brought it", async (...of) => {
+  const [, deliveredBy, told] = of;
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
+  await pass(1);
+  await cashier.push(
+    operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101', primary_owner_id: cashier.userId }),
+    saleOnAccount('order', 5, { ...LATER, customer_id }),
+    ledgerRow('debit', 16_000, { customer_id, transaction_id: 'order' }),
+    ofSale('order', -5),
+    change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+  );
+  await rep.pull();
+  const handOver = (fulfillment_visit_id: string) =>
+    change('order', { fulfillment_status: 'delivered', fulfillment_visit_id, metadata: { deliveredAt: ago(0) } });
+  await pass(1);
+  await rep.push(
+    visit('visit', { customer_id }),
+    ledgerRow('payment', -16_000, { ...ofHers, transaction_id: 'order' }),
+    ...(deliveredBy.includes('theirs') ? [handOver('visit')] : []),
+  );
+  await pass(1);
+  const herVisit = visit('her visit', { customer_id, agent_user_id: cashier.userId });
+  if (deliveredBy.includes('hers')) await cashier.push(herVisit, handOver('her visit'));
+  await pass(96);
+  await manager.push();
+  const read = await readBy(manager, 'taken_orders');
+  expect(read).toHaveLength(told);
+  // Nobody can tell which of two it was.
+  if (deliveredBy === 'theirs hers')
+    expect(read).toEqual([expect.stringMatching(/delivered by Yaw Darko, and on a visit to Ama by Akosua/)]);
+});

@@ -284,9 +284,11 @@ test('an order that was delivered on a visit is at no other stop', async () => {
   expect(await cloud.row('sales', 'order')).toMatchObject(handedOver);
 });
 
+const BY_TWO = /₵160.00, delivered by Kwabena Owusu, and on a visit to Akua[^\n]* by Yaw Darko$/;
+
 test.each<[string, () => TestTill, JsonRecord, RegExp[]]>([
-  ['a colleague has handed over', () => manager, {}, [/Kwabena Owusu, ₵160.00, put on a visit to Akua[^\n]*$/]],
-  ['two say that they delivered', () => manager, { fulfillment_status: 'delivered' }, [/put on a visit to Akua/]],
+  ['a colleague has handed over', () => manager, {}, [BY_TWO]],
+  ['two say that they delivered', () => manager, { fulfillment_status: 'delivered' }, [BY_TWO]],
   ['its rep has delivered before', () => rep, {}, []],
 ])('an order that %s is put on a visit, and that is read about unless it was the rep’s', async (_, by, said, told) => {
   await rep.push(visit('visit', { started_at: ago(1) }));
@@ -306,7 +308,7 @@ test('so is one that a rep puts on a visit to come, in the name of whoever has h
   for (const status of ['active', 'ended']) await rep.push(visit('visit', { status, started_at: ago(1) }));
   expect((await cloud.row('sales', 'order')).fulfillment_visit_id).toBe('visit');
   const owner = await cloud.signIn('abena');
-  expect(await readBy(owner)).toEqual([expect.stringMatching(/Kwabena Owusu, ₵160.00, put on a visit to Akua[^\n]*$/)]);
+  expect(await readBy(owner)).toEqual([expect.stringMatching(BY_TWO)]);
 });
 
 test('what a called off order takes off a rep’s figures stays, whatever becomes of its visit', async () => {

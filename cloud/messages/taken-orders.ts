@@ -12,19 +12,26 @@ import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { wasShownTo } from '../customers/shown-to.ts';
 import { type Actor, can, membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { ROUNDING_CENTS } from '../sales/lines.ts';
 import { isReturn } from '../sales/returns.ts';
 import { leftToPay, moneyOf } from '../sales/sale-state.ts';
 import { tellOfEarlierOrder } from './earlier-pay.ts';
+import { type Gathered, gather } from './gathered.ts';
 import { saleNumber } from './sale-number.ts';
 import { tellOf } from './send.ts';
 
-/** Call once an order has changed, with who has changed it, whoever sends that. `before` is the order as it stood. */
-export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
+/**
+ * Call once an order has changed, with who has changed it, whoever sends that. `before` is the order as it stood, `visitId` the visit
+ * on which they say that they have delivered it: an order stays with the first one.
+ */
+export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>, visitId?: string | null): void {
   tellOfTakenOrder(cloud, actor, before);
   const after = cloud.db.get('sales', before.id);
-  if (after && !before.fulfillment_visit_id) tellOfTakenDelivery(cloud, actor, after);
+  const fulfillment_visit_id = visitId ?? after?.fulfillment_visit_id ?? null;
+  const isDelivered = DELIVERED.includes(after?.fulfillment_status);
+  if (after && isDelivered && fulfillment_visit_id !== before.fulfillment_visit_id)
+    tellOfTakenDelivery(cloud, actor, { ...after, fulfillment_visit_id });
   tellOfEarlierOrder(cloud, actor, before);
 }
 
@@ -46,10 +53,25 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
  */
 export function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, sale: Row<'sales'>): void {
   const visit = cloud.db.get('agent_visits', sale.fulfillment_visit_id);
-  const of = cloud.db.get('sale_tenders', sale.id)?.delivered_by ?? sale.cashier_id;
-  if (!visit || of === visit.agent_user_id) return;
+  const first = cloud.db.get('sale_tenders', sale.id)?.delivered_by ?? sale.cashier_id;
+  if (!visit || first === visit.agent_user_id) return;
   const customer = cloud.db.get('customers', sale.customer_id)?.name ?? 'a customer';
-  tellAsTaken(cloud, store, { ...orderOf(cloud, sale), by: userId, of, how: `put on a visit to ${customer}` });
+  const amount = formatCurrency(sale.total_cents, store.currency_code);
+  const [one, other] = [first, visit.agent_user_id].map((id) => displayName(cloud, id));
+  const line = `order ${saleNumber(cloud, sale.id)}, ${amount}, delivered by ${one}, and on a visit to ${customer} by ${other}`;
+  tellOfTwo(cloud, { store_id: store.id, by: userId, line });
+}
+
+/** Call with what two people say. Nobody here can tell which of them is right. */
+export function tellOfTwo(cloud: Cloud, said: { store_id: string; by: string; line: string }): void {
+  const deed = {
+    ...said,
+    type: 'taken_orders',
+    subject: 'Two people say different things of one piece of work',
+    body: 'Each of these was sent by two people: in other words, or by each as their own. It counts as it was sent first. The first may have read it on a till that both use, or the second may claim what a colleague has done. Please ask both.',
+    at: cloud.nowIso(),
+  };
+  tellOf(cloud, deed, leadersOf(cloud, said.store_id));
 }
 
 interface Served {
@@ -71,15 +93,35 @@ function dueBefore(cloud: Cloud, order: Row<'sales'>, credit_transaction_id: str
   return isSettled ? 0 : leftToPay(cloud, order, received - sumBy(shares, (share) => share.amount_cents));
 }
 
-/** Whoever hands over what a colleague has booked, or was given an order, is paid for that there, and for nothing else. */
-function isPaidForOwnWork(cloud: Cloud, rep: string, { id, visit_id, transaction_id }: Served): boolean {
+/** The order that this payment is for, if it is for no more than was due. */
+function paidOrderOf(cloud: Cloud, { id, transaction_id }: Served): Row<'sales'> | undefined {
   const order = cloud.db.get('sales', transaction_id);
-  if (!order) return false;
-  const payment = cloud.db.get('credit_transactions', id);
-  if (payment && 0 - payment.amount_cents > dueBefore(cloud, order, payment.id) + ROUNDING_CENTS) return false;
-  const { cashier_id, fulfillment_status: stage, fulfillment_visit_id } = order;
-  const isCarried = isAtOrPast(stage ?? 'placed', 'packed') && !DELIVERED.includes(stage);
-  return cashier_id === rep || isCarried || (fulfillment_visit_id !== null && fulfillment_visit_id === visit_id);
+  const payment = order && cloud.db.get('credit_transactions', id);
+  const isBeyond = payment && 0 - payment.amount_cents > dueBefore(cloud, order, payment.id) + ROUNDING_CENTS;
+  return isBeyond ? undefined : order;
+}
+
+/** Whoever hands over what a colleague has booked, or was given an order, is paid for that there, and for nothing else. */
+const isPaidForOwnWork = (rep: string, { visit_id }: Served, order: Row<'sales'>): boolean =>
+  order.cashier_id === rep || (order.fulfillment_visit_id !== null && order.fulfillment_visit_id === visit_id);
+
+const isCarried = ({ fulfillment_status: stage }: Row<'sales'>): boolean =>
+  isAtOrPast(stage ?? 'placed', 'packed') && !DELIVERED.includes(stage);
+
+/** Whoever is paid at the door hands the goods over right then. Their phone may have lost its network in between. */
+const BROUGHT_WITHIN_MS = 3 * DAY_MS;
+
+/** Only as a packed order is handed over is it known who has brought it. */
+export function tellOfNotBrought(cloud: Cloud, { store, by, about }: Gathered): void {
+  const order = cloud.db.get('sales', about);
+  const broughtBy = cloud.db.get('sale_tenders', about)?.delivered_by;
+  if (order && ![order.cashier_id, broughtBy].includes(by)) tellAsServed(cloud, store, by, order.customer_id);
+}
+
+function tellAsServed(cloud: Cloud, store: Row<'stores'>, by: string, customerId: string | null): void {
+  const customer = cloud.db.get('customers', survivorId(cloud, 'customers', customerId));
+  if (customer)
+    tellAsTaken(cloud, store, { by, what: `customer ${customer.name}`, of: customer.primary_owner_id, how: 'served' });
 }
 
 /**
@@ -92,15 +134,18 @@ export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   const rep = visit?.agent_user_id ?? cashier_id;
   const customer = cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   if (!rep || !customer?.primary_owner_id) return;
-  const of = customer.primary_owner_id;
-  const isRep = (userId: string) => membershipOf(cloud, store_id, userId)?.role === 'agent';
-  if (!isRep(of) || isPaidForOwnWork(cloud, rep, served)) return;
+  if (membershipOf(cloud, store_id, customer.primary_owner_id)?.role !== 'agent') return;
+  const order = paidOrderOf(cloud, served);
+  if (order && isPaidForOwnWork(rep, served, order)) return;
   const store = cloud.db.get('stores', store_id);
   // Whoever has set out to a customer finishes there, though their phone hears of a change meanwhile.
   const yesterday = toIso(cloud.now() - DAY_MS);
   const isOfToday = visit && visit.started_at > yesterday;
   if (!store || wasShownTo(cloud, rep, customer, isOfToday ? yesterday : undefined)) return;
-  tellAsTaken(cloud, store, { by: rep, what: `customer ${customer.name}`, of, how: 'served' });
+  if (order && isCarried(order)) {
+    const news = { kind: 'not_brought', record_id: `${order.id}:${rep}`, store_id, user_id: rep, about: order.id };
+    gather(cloud, news, BROUGHT_WITHIN_MS);
+  } else tellAsServed(cloud, store, rep, customer.id);
 }
 
 /** What somebody had sold to this customer, or was paid by them, before the customer was here. Call as they come, and tell of it after that. */
@@ -135,7 +180,7 @@ export function tellAsTaken(cloud: Cloud, store: Row<'stores'>, { by, what, of, 
     by,
     type: 'taken_orders',
     subject: `Work of colleagues changed by ${name}`,
-    body: `${name} has taken over, called off or packed short these orders of colleagues, or has put on a visit what they had delivered, or has served customers in their book. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
+    body: `${name} has taken over, called off or packed short these orders of colleagues, or has served customers in their book. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
     at: cloud.nowIso(),
     line: `${what} of ${displayName(cloud, of)},${amount} ${how}`,
   };

@@ -19,6 +19,7 @@ import { tellOfWorkByDay } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { keepLosses } from '../../messages/read-losses.ts';
 import { keepMonths, lookAtMonths, tellOfReadMonths } from '../../messages/read-months.ts';
+import { tellOfNotBrought } from '../../messages/taken-orders.ts';
 import { tellOfCheapTerms } from '../../partners/cheap-terms.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
@@ -114,6 +115,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     owed_too_much: tellOfOwedTooMuch,
     delivered_in_vain: tellOfPackedAsItWas,
     not_handed_over: tellOfNotHandedOver,
+    not_brought: tellOfNotBrought,
     explained_losses: tellOfExplainedLosses,
     explained_finds: tellOfEnteredFinds,
     other_record: tellOfOtherRecord,

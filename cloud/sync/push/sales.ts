@@ -470,7 +470,7 @@ function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
   const sent = withOwnSeller(authored, withDateHere(authored));
   const isNews = updateFulfillment(authored.cloud, sale, sent, changedAt(authored));
-  tellOfChangedOrder(authored.cloud, authored.worker, sale);
+  tellOfChangedOrder(authored.cloud, authored.worker, sale, firstText(sent.fulfillment_visit_id));
   tellOfOverride(authored, before, sale.id);
   return isNews;
 }

@@ -17,12 +17,12 @@ import { fieldChanges } from '../../core/field-changes.ts';
 import { survivorId } from '../../core/rows.ts';
 import { isTableName, type Row } from '../../core/tables.ts';
 import { visitText } from '../../field/visits.ts';
-import { displayName, leadersOf, senderText, uploadsOf } from '../../members/members.ts';
+import { displayName, senderText, uploadsOf } from '../../members/members.ts';
 import { hasUsed } from '../../members/sign-ins.ts';
 import { tellOfMadeUp } from '../../messages/made-up.ts';
 import { saleNumber } from '../../messages/sale-number.ts';
-import { tellOf, withPhone } from '../../messages/send.ts';
-import { orderOf } from '../../messages/taken-orders.ts';
+import { withPhone } from '../../messages/send.ts';
+import { orderOf, tellOfTwo } from '../../messages/taken-orders.ts';
 import { expectedCash } from '../../sales/late-payments.ts';
 import { foundIn, orderedLinesOf, quantitiesOf, ROUNDING_CENTS, soldOf, TOLERANCE } from '../../sales/lines.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
@@ -434,14 +434,6 @@ export function tellOfSentAhead(
     return;
   }
   const first = displayName(cloud, by) + senderText(cloud, by, sentBy);
-  const deed = {
-    store_id,
-    by: actor.userId,
-    type: 'taken_orders',
-    subject: 'Two people say different things of one piece of work',
-    body: 'Each of these was sent by two people: in other words, or by each as their own. It counts as it was sent first. The first may have read it on a till that both use, or the second may claim what a colleague has done. Please ask both.',
-    at: cloud.nowIso(),
-    line: `${saved} by ${first}, and otherwise by ${secondIn(authored, sentBy)}`,
-  };
-  tellOf(cloud, deed, leadersOf(cloud, store_id));
+  const line = `${saved} by ${first}, and otherwise by ${secondIn(authored, sentBy)}`;
+  tellOfTwo(cloud, { store_id, by: actor.userId, line });
 }
