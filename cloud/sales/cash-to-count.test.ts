@@ -517,6 +517,25 @@ test('whoever takes a delivery fee has it, also where it is raised, lowered or d
   expect(inDrawer('order')).toBe(0);
 });
 
+test.each([
+  [
+    'collects',
+    { delivery_payment_status: 'collected', metadata: { fee_taken_cents: 1500, fee_paid_cents: 1500 } },
+    true,
+  ],
+  ['drops', { shipping_cents: 0 }, false],
+  ['leaves to a courier', { delivery_settlement: 'courier_direct', delivery_payment_status: 'not_applicable' }, false],
+])(
+  "of a colleague's order that a Sales Rep brings, they take the delivery fee if they say so: who %s it",
+  async (...of) => {
+    const [, said, isTaken] = of;
+    const asked = { shipping_cents: 1500, delivery_settlement: 'store_collect', delivery_payment_status: 'unpaid' };
+    await manager.push(sale('order', 5, LATER), change('order', asked));
+    expect(await areTaken(rep, change('order', said), delivered('order'))).toEqual([isTaken, true]);
+    expect(await cloud.row('sales', 'order')).toMatchObject(isTaken ? { delivery_payment_status: 'collected' } : asked);
+  },
+);
+
 test.each([{ shipping_cents: null }, { delivery_payment_status: null }])(
   'what a row does not say of a delivery fee takes none of it back: %o',
   async (unsaid) => {

@@ -1,4 +1,5 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
+import { feesTaken } from '#lib/trade/money/delivery-fees.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { IN_CASH, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
@@ -410,12 +411,24 @@ export const transactions: EntityHandler = {
 const STAGE_FIELDS = ['cashier_id', 'fulfillment_status', 'fulfillment_batch_id', 'fulfillment_visit_id'];
 const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_payment_status', 'expected_delivery_at'];
 
-/** Sales Reps see only their own orders. Of another one they give back no more of the delivery fee than they have taken. */
-function givesOthersFeeBack({ cloud, actor, worker, payload }: AuthoredOperation, id: string): boolean {
+/** Sales Reps see only their own orders. What is asked for the delivery of another one they lower by no more than they have taken. */
+function lowersOthersFee({ cloud, actor, worker, payload }: AuthoredOperation, id: string): boolean {
   const sale = cloud.db.get('sales', id);
   if (!sale || sale.cashier_id === actor.userId) return false;
-  const { feesTaken } = feeAfter(cloud, sale, payload, worker.userId) ?? { feesTaken: [] };
-  return sumBy(feesTaken, ({ by, cents }) => (by === worker.userId ? cents : 0)) < 0;
+  const known = feesTaken(cloud.db.get('transactions', id)?.metadata);
+  const takenCents = sumBy(known, ({ cents }) => cents);
+  const after = {
+    ...sale,
+    ...pick(
+      payload,
+      DELIVERY_FIELDS.filter((field) => payload[field] != null),
+    ),
+  };
+  const feeOf = ({ delivery_settlement, shipping_cents }: JsonRecord, inAllCents: number) =>
+    Math.max(inAllCents, delivery_settlement === 'store_collect' ? Number(shipping_cents) : 0);
+  const inAllCents = feeAfter(cloud, sale, payload, worker.userId)?.inAllCents ?? takenCents;
+  const ownCents = sumBy(known, ({ by, cents }) => (by === worker.userId ? cents : 0));
+  return feeOf(sale, takenCents) - feeOf(after, inAllCents) > Math.max(0, ownCents);
 }
 
 /** By what the row would change of the order. A payment only leaves a note on it. */
@@ -427,8 +440,8 @@ const rightToOrder =
     const changes = (fields: string[]) =>
       fields.some((field) => authored.payload[field] != null && authored.payload[field] !== stored[field]);
     const changesFee = changes(DELIVERY_FIELDS) || Boolean(metadata.fee_taken_cents);
-    if (changesFee && givesOthersFeeBack(authored, rowIdOf(authored)))
-      return ["give back the delivery fee of a colleague's order", 'orders:read_all'];
+    if (changesFee && lowersOthersFee(authored, rowIdOf(authored)))
+      return ["lower the delivery fee of a colleague's order", 'orders:read_all'];
     if (changes(STAGE_FIELDS) || metadata.shortPick) return FULFIL;
     if (changesFee || metadata.deliveryDateLocked) return EDIT_ORDER;
     return ['change orders', ...SALE_RIGHTS];
