@@ -22,11 +22,13 @@ const IN_STOCK = `SELECT total(quantity) FROM (
   UNION ALL SELECT base_quantity FROM shipment_lines JOIN transfers ON transfers.id = shipment_id
     WHERE product_id = ?1 AND transfers.status = 'shipped')`;
 
+export const quantityInStock = (cloud: Cloud, productId: string): number => cloud.db.number(IN_STOCK, productId);
+
 type Worker = Pick<Actor, 'store' | 'userId'>;
 
 /** Takes the product out of the whole business for somebody who has asked for it. */
 export function withdrawProduct(cloud: Cloud, worker: Worker, product: Product): void {
-  const quantity = cloud.db.number(IN_STOCK, product.id);
+  const quantity = quantityInStock(cloud, product.id);
   retireProduct(cloud, product);
   if (quantity > 0) tell(cloud, worker, product, quantity);
 }
