@@ -2,6 +2,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
+import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -26,11 +27,16 @@ export const quantityInStock = (cloud: Cloud, productId: string): number => clou
 
 type Worker = Pick<Actor, 'store' | 'userId'>;
 
+/** Of a sample only what people have put there is more than a figure. */
+const HAS_COME = `SELECT 1 FROM inventory_adjustments
+  WHERE product_id = ? AND quantity_change > 0 AND adjusted_by IS NOT NULL AND coalesce(reference_type, '') NOT IN ${OF_SALE.list} LIMIT 1`;
+
 /** Takes the product out of the whole business for somebody who has asked for it. */
 export function withdrawProduct(cloud: Cloud, worker: Worker, product: Product): void {
   const quantity = quantityInStock(cloud, product.id);
   retireProduct(cloud, product);
-  if (quantity > 0) tell(cloud, worker, product, quantity);
+  if (quantity > 0 && (!product.is_demo || cloud.db.first(HAS_COME, product.id)))
+    tell(cloud, worker, product, quantity);
 }
 
 function tell(cloud: Cloud, { store, userId: by }: Worker, product: Product, quantity: number): void {

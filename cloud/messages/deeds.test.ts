@@ -111,6 +111,20 @@ test('the owner reads which sales went with the sample goods', async () => {
   expect(await readBy(owner)).toEqual([expect.stringContaining('#SOLD, ₵160.00')]);
 });
 
+test('of the samples that somebody clears, others read what people have put in stock under their names', async () => {
+  const store = `/stores/${manager.storeId}`;
+  await manager.succeed('POST', `/merchants/${DEMO_BUSINESS.id}/outlets/${manager.storeId}/product-reset`, {
+    mode: 'unlist_all',
+    confirm_name: (await cloud.row('stores', manager.storeId)).name,
+  });
+  const { products } = await manager.succeed('POST', `${store}/seed-products`);
+  const [{ id: product_id, name }] = products;
+  await manager.push(movement(50, { product_id, adjustment_type: 'received' }));
+  await manager.succeed('DELETE', `${store}/sample-data`);
+  const [told, ...others] = (await readBy(owner)).map((body) => String(body.split('\n\n')[1]).split(' × '));
+  expect([told?.length, told?.[1], others]).toEqual([2, expect.stringContaining(`${name}, worth`), []]);
+});
+
 test('goods that no count asks for any more, as their product was deleted, are read about, packed ones too', async () => {
   const [bought, empty, ofOwner] = ['Yam', 'Plantain', 'Cassava'].map((name) =>
     operation('products', { name, price_cents: 500 }),

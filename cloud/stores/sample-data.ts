@@ -1,5 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
-import { retireProduct } from '../catalog/products.ts';
+import { withdrawProduct } from '../catalog/withdrawn-goods.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { remove } from '../core/rows.ts';
 import { removeCustomer } from '../customers/customers.ts';
@@ -61,7 +61,7 @@ export function removeSampleData(cloud: Cloud, actor: Actor): void {
   const samples = { store_id, is_demo: 1, deleted_at: null };
   for (const id of db.column<string>(SOLD_SAMPLES_SQL, store_id))
     if (isSampleSale(cloud, id)) removeSampleSale(cloud, actor, id);
-  for (const product of db.where('products', samples)) retireProduct(cloud, product);
+  for (const product of db.where('products', samples)) withdrawProduct(cloud, actor, product);
   for (const { id } of db.where('product_categories', samples)) {
     if (!db.first(STANDS_UNDER_SQL, id)) remove(cloud, 'product_categories', { id });
   }
