@@ -19,8 +19,9 @@ import {
   signInKeeper,
   visit,
 } from '#tests/adum.ts';
-import { DEMO_BUSINESS, demoCustomerId, demoMemberId, type TestTill } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { save } from '../core/rows.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -109,6 +110,23 @@ test('the owner reads which sales went with the sample goods', async () => {
   const remove = operation('transactions', { id: 'sold' }, 'delete');
   await manager.push({ ...row, payload: { ...payload, items } }, remove);
   expect(await readBy(owner)).toEqual([expect.stringContaining('#SOLD, ₵160.00')]);
+});
+
+test.each([
+  ['a Sales Rep, whose till shows none of them', 'agent', [/: #[^\n]+, taken over$/]],
+  ['a manager', 'manager', []],
+])('an online order that was nobody’s is read about where %s takes it over', async (_, role, told) => {
+  const tafo = await cloud.signIn('abena', 'tafo');
+  const { phone, passcode } = DEMO_PEOPLE.yaw;
+  const yaw = { firstName: 'Yaw', lastName: 'Darko', phone, passcode, role };
+  await tafo.succeed('POST', `/stores/${tafo.storeId}/staff/create-member`, yaw);
+  const { userId: cashier_id, ...till } = await cloud.signIn('yaw', 'tafo');
+  const [{ id }] = await cloud.rows('orders', { store_id: tafo.storeId });
+  cloud.cloud.write(() => save(cloud.cloud, 'sales', { id, placed_at: ago(0) }));
+  await cloud.advanceClock(HOUR_MS / 60);
+  await till.push(operation('sales', { id, store_id: tafo.storeId, cashier_id }, 'update'));
+  expect((await cloud.row('sales', id)).cashier_id).toBe(cashier_id);
+  expect(await readBy(tafo, 'taken_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
 test('of the samples that somebody clears, others read what people have put in stock under their names', async () => {

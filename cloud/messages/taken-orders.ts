@@ -36,9 +36,11 @@ export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sale
 }
 
 function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
-  const { store, userId } = actor;
+  const { store, userId, member } = actor;
   const after = cloud.db.get('sales', before.id);
-  if (!after || [userId, null].includes(before.cashier_id) || can(actor, 'orders:read_all')) return;
+  // Everybody sees what came in online and is nobody's yet, but for Sales Reps.
+  const isShown = before.cashier_id === userId || (before.cashier_id === null && member.role !== 'agent');
+  if (!after || isShown || can(actor, 'orders:read_all')) return;
   const isCalledOff = CALLED_OFF.includes(after.lifecycle_status) && !CALLED_OFF.includes(before.lifecycle_status);
   // Orders of the counter are packed by whoever delivers them, and nobody is paid by those.
   const isCut = after.visit_id !== null && after.short_supply_goods_cents > before.short_supply_goods_cents;
@@ -182,7 +184,7 @@ export function tellAsTaken(cloud: Cloud, store: Row<'stores'>, { by, what, of, 
     subject: `Work of colleagues changed by ${name}`,
     body: `${name} has taken over, called off or packed short these orders of colleagues, or has served customers in their book. They count as ${name} says, and for nobody once they are called off. Please see whether that was agreed.`,
     at: cloud.nowIso(),
-    line: `${what} of ${displayName(cloud, of)},${amount} ${how}`,
+    line: `${what}${of ? ` of ${displayName(cloud, of)}` : ''},${amount} ${how}`,
   };
   tellOf(cloud, deed);
 }
