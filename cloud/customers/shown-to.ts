@@ -12,7 +12,7 @@ const WAS_SHOWN = `SELECT 1 FROM customers c WHERE id = @customer AND (
     AND COALESCE(from_owner, @user) = @user)
   OR EXISTS (SELECT 1 FROM agent_route_stops stop JOIN agent_routes route ON route.id = stop.route_id
     WHERE stop.customer_id = c.id AND route.agent_user_id = @user AND (stop.deleted_at IS NULL OR stop.deleted_at > @since)
-      AND (route.route_date IS NULL OR route.route_date >= @day)))`;
+      AND (route.route_date IS NULL OR route.route_date BETWEEN @from AND @until)))`;
 
 /**
  * Whether this person's till can have shown them the customer at some time since it was last in touch, or since `since`. A Sales Rep is
@@ -28,6 +28,7 @@ export function wasShownTo(
   if (owner === null || owner === user || membershipOf(cloud, store_id, user)?.role !== 'agent') return true;
   const heard = toIso(heardSinceMs(cloud, store_id, user));
   const from = since && since < heard ? since : heard;
-  const day = businessDateInTimezone(Date.parse(from), cloud.db.get('stores', store_id)?.timezone);
-  return Boolean(cloud.db.first(WAS_SHOWN, { customer, user, since: from, day }));
+  const dayOf = (ms: number) => businessDateInTimezone(ms, cloud.db.get('stores', store_id)?.timezone);
+  const days = { from: dayOf(Date.parse(from)), until: dayOf(cloud.now()) };
+  return Boolean(cloud.db.first(WAS_SHOWN, { customer, user, since: from, ...days }));
 }

@@ -4,6 +4,7 @@ import { ago, cashier, cloud, manager, pass, readBy, rep, visit } from '#tests/a
 import { demoMemberId } from '#tests/cloud.ts';
 import {
   AT_DOOR,
+  allocation,
   change,
   delivered,
   LATER,
@@ -139,6 +140,12 @@ test.each<[string, () => Promise<unknown>, number]>([
     },
     1,
   ],
+  [
+    'will have on the round in three weeks',
+    () => putOnRound({ route_date: ago(-24 * 21).slice(0, 10) }).then(() => sells()),
+    1,
+  ],
+  ["has on today's round", () => putOnRound({ route_date: ago(0).slice(0, 10) }).then(() => sells()), 0],
   ['covers', () => give('covers', { rep_user_id: rep.userId, reason: 'Leave' }).then(() => sells()), 0],
   ["has on a weekday's round", () => putOnRound({ weekday: 1 }).then(() => sells()), 0],
   [
@@ -215,4 +222,70 @@ test.each([
   // Nobody can tell which of two it was.
   if (deliveredBy === 'theirs hers')
     expect(read).toEqual([expect.stringMatching(/delivered by Yaw Darko, and on a visit to Ama by Akosua/)]);
+});
+
+const pays = (id: string, more: JsonRecord = {}) =>
+  ledgerRow(more.cheque_details ? 'cheque' : 'payment', -16_000, { ...ofHers, id, transaction_id: 'order', ...more });
+const byCheque = { cheque_details: { status: 'pending' } };
+const askWallet = async (key: string) => {
+  const wallet = { phone: '0244000105', channel: 'mtn', amount_cents: 16_000, store_id: rep.storeId };
+  const { registration_proof } = await rep.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  const asked = { ...wallet, sale_id: 'order', visit_id: 'visit', registration_proof, idempotency_key: key };
+  await rep.succeed('POST', '/payments/direct-receive', asked);
+};
+
+test.each<[string, () => Promise<unknown>, number]>([
+  ['once', () => rep.push(pays('one'), allocation('one', 'order', 16_000, { customer_id })), 0],
+  ['by cheque', () => rep.push(pays('one', byCheque)), 0],
+  ['by wallet', () => askWallet('one'), 0],
+  [
+    'twice, once for an older debt',
+    () => rep.push(pays('one'), allocation('one', 'owed', 16_000, { customer_id }), pays('two')),
+    1,
+  ],
+  ['twice, once as change that is kept', () => rep.push(pays('one', { cause: 'change_kept' }), pays('two')), 1],
+  ['by two cheques', () => rep.push(pays('one', byCheque), pays('two', byCheque)), 1],
+  ['by two wallet prompts', () => askWallet('one').then(() => askWallet('two')), 1],
+])(
+  "who brings an order of a colleague's customer is paid what it costs, and read about for more: %s",
+  async (...of) => {
+    const [, pay, told] = of;
+    await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, {
+      role: 'agent',
+    });
+    await pass(1);
+    const debt = (transaction_id: string) => ledgerRow('debit', 16_000, { customer_id, transaction_id });
+    await cashier.push(
+      operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101', primary_owner_id: cashier.userId }),
+      ...[saleOnAccount('owed', 5, { customer_id }), debt('owed')],
+      ...[saleOnAccount('order', 5, { ...LATER, customer_id }), debt('order')],
+    );
+    await rep.pull();
+    const packed = { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } };
+    await rep.push(ofSale('order', -5), change('order', packed), visit('visit', { customer_id }));
+    await pay();
+    await cloud.advanceClock(10_000);
+    await rep.succeed('GET', `/payments/direct-receive/open?customer_id=${customer_id}`);
+    await rep.push(delivered('order', { deliveredAt: ago(0) }));
+    await pass(96);
+    await manager.push();
+    expect(await readBy(manager, 'taken_orders')).toHaveLength(told);
+  },
+);
+
+test('whoever says in a colleague’s name to have brought in their new customer before is read about', async () => {
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
+  await cloud.signIn('akosua', 'adum', rep.deviceId);
+  await pass(1);
+  await rep.pull();
+  await pass(2);
+  const ama = { name: 'Ama', phone: '0244000101' };
+  await cashier.push(operation('customers', { id: customer_id, ...ama, primary_owner_id: cashier.userId }));
+  const before = {
+    ...operation('customers', { ...ama, created_by: rep.userId, created_at: ago(1) }),
+    queued_at: ago(1),
+  };
+  await rep.push({ ...before, queued_by_user_id: cashier.userId });
+  expect((await cloud.row('customers', customer_id)).created_by).toBe(rep.userId);
+  expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringContaining('counts for Yaw Darko')]);
 });

@@ -3,19 +3,21 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { sumBy } from '#lib/values.ts';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { entriesNaming } from '../customers/ledger.ts';
 import { wasShownTo } from '../customers/shown-to.ts';
 import { type Actor, can, membershipOf } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { ROUNDING_CENTS } from '../sales/lines.ts';
 import { isReturn } from '../sales/returns.ts';
-import { leftToPay, moneyOf } from '../sales/sale-state.ts';
+import { allocationsOf, leftToPay } from '../sales/sale-state.ts';
 import { tellOfEarlierOrder } from './earlier-pay.ts';
 import { type Gathered, gather } from './gathered.ts';
 import { saleNumber } from './sale-number.ts';
@@ -88,11 +90,19 @@ interface Served {
   transaction_id?: string | null;
 }
 
-/** What was still due for the order before this payment, whoever had paid the rest. */
-function dueBefore(cloud: Cloud, order: Row<'sales'>, credit_transaction_id: string): number {
-  const { received, isSettled } = moneyOf(cloud, order.id, credit_transaction_id);
-  const shares = cloud.db.where('payment_allocations', { credit_transaction_id, sale_id: order.id, status: 'applied' });
-  return isSettled ? 0 : leftToPay(cloud, order, received - sumBy(shares, (share) => share.amount_cents));
+/**
+ * What was still due for the order before this payment, whoever had paid the rest. All that was taken in its name has paid it, whatever
+ * became of that: whoever brings an order could else collect older debts under its name.
+ */
+function dueBefore(cloud: Cloud, order: Row<'sales'>, paymentId: string): number {
+  const named = entriesNaming(cloud, order.id).filter(({ type }) => PAYMENT_ENTRIES.includes(type));
+  const taken = named.filter((entry) => entry.id !== paymentId && clearingOf(entry) !== 'bounced');
+  const isOfOthers = (share: JsonRecord) => !named.some(({ id }) => id === share.credit_transaction_id);
+  const shares = allocationsOf(cloud, order.id).filter((share) => share.status === 'applied' && isOfOthers(share));
+  const { tender_cents = 0, store_credit_cents = 0, settled = 0 } = cloud.db.get('sale_tenders', order.id) ?? {};
+  const takenCents =
+    sumBy(taken, ({ amount_cents }) => 0 - amount_cents) + sumBy(shares, (share) => share.amount_cents);
+  return settled ? 0 : leftToPay(cloud, order, tender_cents + store_credit_cents + takenCents);
 }
 
 /** The order that this payment is for, if it is for no more than was due. */

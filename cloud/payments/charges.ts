@@ -271,7 +271,9 @@ function bookAsAsked(cloud: Cloud, charge: Charge): void {
     book(cloud, charge);
     const { visit_id, cartItems } = asRecord(charge.checkout);
     const isSale = asRecords(cartItems).length > 0;
+    const entry = { request_key: charge.id, transaction_id: charge.sale_id };
     tellOfOthersCustomer(cloud, {
+      id: isSale ? undefined : cloud.db.find('credit_transactions', entry)?.id,
       store_id: charge.store_id,
       customer_id: charge.customer_id,
       visit_id: firstText(visit_id),

@@ -178,11 +178,12 @@ export function tellOfTakenCustomer(
   entries: Row<'customers'>[],
   { created_by: now, primary_owner_id }: Row<'customers'>,
 ): void {
-  const { cloud, worker } = authored;
+  const { cloud, actor, worker } = authored;
   const isShown = entries.every((entry) => wasShownTo(cloud, worker.userId, entry));
   const taken = entries.flatMap((entry) => {
-    // They are paid by the one as well as by the other.
-    const isLost = (id: string | null, after: string | null) => id !== after && id !== worker.userId;
+    // They are paid by the one as well as by the other. Others may only say that somebody has done it.
+    const isOwnDeed = (id: string | null) => id === worker.userId && id === actor.userId;
+    const isLost = (id: string | null, after: string | null) => id !== after && !isOwnDeed(id);
     const before =
       (isLost(entry.created_by, now) && entry.created_by) ||
       (isLost(entry.primary_owner_id, primary_owner_id) && entry.primary_owner_id);
