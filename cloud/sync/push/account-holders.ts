@@ -62,7 +62,9 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   const isSameName = name === customer.name || (isStillCalled(customer.name, name) && !isNamesake());
   // Whoever looks for a customer goes by that, too.
   const isSameKind = customerKindOf(edited.party_type) === customerKindOf(customer.party_type);
-  const isOthers = !(isSamePhone && isSameName && isSameKind) && !wasShownTo(cloud, worker.userId, customer);
+  // Packers and couriers read all of the name.
+  const isUnchanged = isSamePhone && name === customer.name && isSameKind;
+  const isOthers = !isUnchanged && !wasShownTo(cloud, worker.userId, customer);
   if (isSamePhone && isSameName && !isOthers) return;
   const now = withPhone(edited.name, after) + (isSameKind ? '' : `, a ${customerKindOf(edited.party_type)}`);
   const isServed = !isSamePhone && hasTerms(authored, customer);
@@ -81,8 +83,9 @@ function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: st
   });
 }
 
-const placeText = ({ address, town }: JsonRecord): string =>
-  [address, town].flatMap((part) => firstText(part) ?? []).join(', ') || 'no address';
+/** Whoever looks for them reads the notes, too. */
+const placeText = ({ address, town, email, notes }: JsonRecord): string =>
+  [address, town, email, notes].flatMap((part) => firstText(part) ?? []).join(', ') || 'no address';
 
 /** What customers order is delivered to where their entry says. Call before it is saved. */
 export function tellOfOtherAddress(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
