@@ -187,13 +187,31 @@ test.each<[string, () => Promise<unknown>, number]>([
   },
 );
 
-test.each([
-  ['they hand over', 'theirs', 0],
-  ['the colleague hands over', 'hers', 1],
-  ['both say that they hand over', 'theirs hers', 1],
-  ['nobody hands over', '', 1],
-])("who is paid for a colleague's packed order that %s, is read about unless they have brought it", async (...of) => {
-  const [, deliveredBy, told] = of;
+const handedOver = (fulfillment_visit_id?: string) =>
+  change('order', { fulfillment_status: 'delivered', fulfillment_visit_id, metadata: { deliveredAt: ago(0) } });
+const onHerVisit = () =>
+  cashier.push(visit('her visit', { customer_id, agent_user_id: cashier.userId }), handedOver('her visit'));
+
+test.each<[string, boolean, (() => Promise<unknown>) | null, RegExp[]]>([
+  ['they hand over', true, null, []],
+  ['the colleague hands over', false, onHerVisit, [/customer Ama of Akosua/]],
+  ['nobody hands over', false, null, [/customer Ama of Akosua/]],
+  // Nobody can tell which of two it was.
+  ['both say that they hand over', true, onHerVisit, [/delivered by Yaw Darko, and on a visit to Ama by Akosua/]],
+  [
+    'a manager says to have handed over, too,',
+    true,
+    () => manager.push(handedOver()),
+    [/delivered by Yaw Darko, and by Kwabena/],
+  ],
+  [
+    'a manager says to have handed over, too, by a call,',
+    true,
+    () => manager.succeed('PATCH', '/orders/order/status', { fulfillment_status: 'delivered' }),
+    [/delivered by Yaw Darko, and by Kwabena/],
+  ],
+])("who is paid for a colleague's packed order that %s is read about unless they have brought it", async (...of) => {
+  const [, isTheirs, bring, told] = of;
   await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
   await pass(1);
   await cashier.push(
@@ -204,24 +222,17 @@ test.each([
     change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
   );
   await rep.pull();
-  const handOver = (fulfillment_visit_id: string) =>
-    change('order', { fulfillment_status: 'delivered', fulfillment_visit_id, metadata: { deliveredAt: ago(0) } });
   await pass(1);
-  await rep.push(
-    visit('visit', { customer_id }),
-    ledgerRow('payment', -16_000, { ...ofHers, transaction_id: 'order' }),
-    ...(deliveredBy.includes('theirs') ? [handOver('visit')] : []),
-  );
+  const paid = ledgerRow('payment', -16_000, { ...ofHers, transaction_id: 'order' });
+  const delivery = handedOver('visit');
+  await rep.push(visit('visit', { customer_id }), paid, ...(isTheirs ? [delivery] : []));
   await pass(1);
-  const herVisit = visit('her visit', { customer_id, agent_user_id: cashier.userId });
-  if (deliveredBy.includes('hers')) await cashier.push(herVisit, handOver('her visit'));
+  await bring?.();
+  // A till that has heard of it sends it back with something else.
+  if (isTheirs) await manager.push({ ...delivery, id: 'again' });
   await pass(96);
   await manager.push();
-  const read = await readBy(manager, 'taken_orders');
-  expect(read).toHaveLength(told);
-  // Nobody can tell which of two it was.
-  if (deliveredBy === 'theirs hers')
-    expect(read).toEqual([expect.stringMatching(/delivered by Yaw Darko, and on a visit to Ama by Akosua/)]);
+  expect(await readBy(manager, 'taken_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
 const pays = (id: string, more: JsonRecord = {}) =>

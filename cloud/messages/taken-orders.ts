@@ -3,6 +3,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
@@ -23,17 +24,28 @@ import { type Gathered, gather } from './gathered.ts';
 import { saleNumber } from './sale-number.ts';
 import { tellOf } from './send.ts';
 
-/**
- * Call once an order has changed, with who has changed it, whoever sends that. `before` is the order as it stood, `visitId` the visit
- * on which they say that they have delivered it: an order stays with the first one.
- */
-export function tellOfChangedOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>, visitId?: string | null): void {
+interface SaidDelivery {
+  /** An order stays with the first one on which it was delivered. */
+  visitId?: string | null;
+  /** They say that they have delivered it, though somebody had by then. */
+  isSecond?: boolean;
+}
+
+/** Call once an order has changed, with who has changed it, whoever sends that. `before` is the order as it stood. */
+export function tellOfChangedOrder(
+  cloud: Cloud,
+  actor: Actor,
+  before: Row<'sales'>,
+  { visitId, isSecond = false }: SaidDelivery = {},
+): void {
   tellOfTakenOrder(cloud, actor, before);
   const after = cloud.db.get('sales', before.id);
   const fulfillment_visit_id = visitId ?? after?.fulfillment_visit_id ?? null;
   const isDelivered = DELIVERED.includes(after?.fulfillment_status);
   if (after && isDelivered && fulfillment_visit_id !== before.fulfillment_visit_id)
     tellOfTakenDelivery(cloud, actor, { ...after, fulfillment_visit_id });
+  else if (after && isSecond && isRep(cloud, after.store_id, delivererOf(cloud, after)))
+    tellOfSecondDelivery(cloud, actor, after, actor.userId);
   tellOfEarlierOrder(cloud, actor, before);
 }
 
@@ -51,18 +63,35 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
   tellAsTaken(cloud, store, { ...orderOf(cloud, before), by: userId, of: before.cashier_id, how });
 }
 
+const isRep = (cloud: Cloud, storeId: string, userId: string | null): boolean =>
+  userId !== null && membershipOf(cloud, storeId, userId)?.role === 'agent';
+
+const delivererOf = (cloud: Cloud, { id, cashier_id }: Row<'sales'>): string | null =>
+  cloud.db.get('sale_tenders', id)?.delivered_by ?? cashier_id;
+
 /**
  * A phone names the visit as it delivers, so two have said that they did, or one of them was never there. Call once both are here:
  * only then is it known whose visit it is.
  */
-export function tellOfTakenDelivery(cloud: Cloud, { store, userId }: Actor, sale: Row<'sales'>): void {
+export function tellOfTakenDelivery(cloud: Cloud, actor: Actor, sale: Row<'sales'>): void {
   const visit = cloud.db.get('agent_visits', sale.fulfillment_visit_id);
-  const first = cloud.db.get('sale_tenders', sale.id)?.delivered_by ?? sale.cashier_id;
-  if (!visit || first === visit.agent_user_id) return;
   const customer = cloud.db.get('customers', sale.customer_id)?.name ?? 'a customer';
+  if (visit) tellOfSecondDelivery(cloud, actor, sale, visit.agent_user_id, ` on a visit to ${customer}`);
+}
+
+/** Reps are paid by what they are said to have brought. */
+function tellOfSecondDelivery(
+  cloud: Cloud,
+  { store, userId }: Actor,
+  sale: Row<'sales'>,
+  secondId: string,
+  where = '',
+): void {
+  const firstId = delivererOf(cloud, sale);
+  if (firstId === secondId) return;
   const amount = formatCurrency(sale.total_cents, store.currency_code);
-  const [one, other] = [first, visit.agent_user_id].map((id) => displayName(cloud, id));
-  const line = `order ${saleNumber(cloud, sale.id)}, ${amount}, delivered by ${one}, and on a visit to ${customer} by ${other}`;
+  const [first, second] = [firstId, secondId].map((id) => displayName(cloud, id));
+  const line = `order ${saleNumber(cloud, sale.id)}, ${amount}, delivered by ${first}, and${where} by ${second}`;
   tellOfTwo(cloud, { store_id: store.id, by: userId, line });
 }
 
@@ -95,7 +124,9 @@ interface Served {
  * became of that: whoever brings an order could else collect older debts under its name.
  */
 function dueBefore(cloud: Cloud, order: Row<'sales'>, paymentId: string): number {
-  const named = entriesNaming(cloud, order.id).filter(({ type }) => PAYMENT_ENTRIES.includes(type));
+  const named = entriesNaming(cloud, order.id).filter(
+    (row) => PAYMENT_ENTRIES.includes(row.type) && !isBeyondSale(row),
+  );
   const taken = named.filter((entry) => entry.id !== paymentId && clearingOf(entry) !== 'bounced');
   const isOfOthers = (share: JsonRecord) => !named.some(({ id }) => id === share.credit_transaction_id);
   const shares = allocationsOf(cloud, order.id).filter((share) => share.status === 'applied' && isOfOthers(share));
@@ -109,7 +140,9 @@ function dueBefore(cloud: Cloud, order: Row<'sales'>, paymentId: string): number
 function paidOrderOf(cloud: Cloud, { id, transaction_id }: Served): Row<'sales'> | undefined {
   const order = cloud.db.get('sales', transaction_id);
   const payment = order && cloud.db.get('credit_transactions', id);
-  const isBeyond = payment && 0 - payment.amount_cents > dueBefore(cloud, order, payment.id) + ROUNDING_CENTS;
+  const isBeyond =
+    payment &&
+    (isBeyondSale(payment) || 0 - payment.amount_cents > dueBefore(cloud, order, payment.id) + ROUNDING_CENTS);
   return isBeyond ? undefined : order;
 }
 
@@ -146,7 +179,7 @@ export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   const rep = visit?.agent_user_id ?? cashier_id;
   const customer = cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   if (!rep || !customer?.primary_owner_id) return;
-  if (membershipOf(cloud, store_id, customer.primary_owner_id)?.role !== 'agent') return;
+  if (!isRep(cloud, store_id, customer.primary_owner_id)) return;
   const order = paidOrderOf(cloud, served);
   if (order && isPaidForOwnWork(rep, served, order)) return;
   const store = cloud.db.get('stores', store_id);

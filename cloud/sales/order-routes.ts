@@ -2,7 +2,7 @@
 
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { CALLED_OFF_MESSAGE } from '#lib/trade/orders/called-off.ts';
-import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
+import { DELIVERED, STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { RETURN_REASONS } from '#lib/trade/orders/return-reasons.ts';
 import {
   COD_DELIVERY_OVERRIDE_METADATA_KEY,
@@ -109,7 +109,8 @@ export const orderRoutes = described(orderCalls, {
       ...pick(call.body, ['expected_delivery_at', 'delivered_at']),
       metadata,
     });
-    tellOfChangedOrder(call.cloud, call.actor, sale);
+    const isSecond = stage === 'delivered' && DELIVERED.includes(sale.fulfillment_status);
+    tellOfChangedOrder(call.cloud, call.actor, sale, { isSecond });
     return moved;
   }),
 

@@ -479,11 +479,21 @@ function withOwnSeller({ worker }: AuthoredOperation, sent: JsonRecord): JsonRec
   return isOthers ? omit(sent, ['cashier_id']) : sent;
 }
 
+/** A till that has heard of the first one sends that back. */
+function isSecondDelivery(authored: AuthoredOperation, before: Row<'transactions'> | undefined): boolean {
+  const { fulfillment_status, metadata } = authored.payload;
+  const [said, known] = [asRecord(metadata).deliveredAt, recordIn(before, 'metadata').deliveredAt];
+  return (
+    DELIVERED.includes(firstText(fulfillment_status)) && Boolean(said && known) && !isSameMoment(authored, said, known)
+  );
+}
+
 function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
   const sent = withOwnSeller(authored, withDateHere(authored));
   const isNews = updateFulfillment(authored.cloud, sale, sent, changedAt(authored));
-  tellOfChangedOrder(authored.cloud, authored.worker, sale, firstText(sent.fulfillment_visit_id));
+  const visitId = firstText(sent.fulfillment_visit_id);
+  tellOfChangedOrder(authored.cloud, authored.worker, sale, { visitId, isSecond: isSecondDelivery(authored, before) });
   tellOfOverride(authored, before, sale.id);
   return isNews;
 }
