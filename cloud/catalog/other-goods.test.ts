@@ -19,7 +19,8 @@ const rename = (name: string) => () => edit({ name });
 
 test.each<[string, (() => Promise<unknown>)[], RegExp | null]>([
   ['salt, at the price of rice', [rename('Salt 10 g')], /Salt 10 g on record were Perfumed rice 1 kg$/],
-  ['salt, in two steps', [rename('Perfumed salt'), rename('Salt 10 g')], / were Perfumed rice 1 kg$/],
+  ['salt that is perfumed as well', [rename('Perfumed salt 1 kg')], / were Perfumed rice 1 kg$/],
+  ['salt, in two steps', [rename('Perfumed rice salt'), rename('Perfumed salt')], / were Perfumed rice 1 kg$/],
   [
     'a part of what was dear',
     [() => edit({ price_cents: 320_000 }), rename('Perfumed rice paper')],
@@ -44,7 +45,7 @@ test.each<[string, (() => Promise<unknown>)[], RegExp | null]>([
   ['fewer bales', [() => repack((bag, bale) => [bag, { ...bale, conversion_factor: 25 }])], /holds 25 .* held 20$/],
   [
     'no more than better described',
-    [rename('PERFUMED RICE, 1kg (long grain)'), () => edit({ price_cents: 1600 })],
+    [rename('PERFUMD RICE, 1kg (long grain)'), rename('Perf. rice'), () => edit({ price_cents: 1600 })],
     null,
   ],
   ['cheaper', [() => edit({ price_cents: 1600 })], null],

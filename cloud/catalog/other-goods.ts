@@ -47,13 +47,15 @@ export function noteOtherGoods(cloud: Cloud): void {
 /** Without figures and units, which people write in many ways. */
 const wordsIn = (name: string): string[] => name.toLowerCase().match(/\p{L}{3,}/gu) ?? [];
 
-const isSameWord = (one: string, other: string): boolean => one.startsWith(other) || other.startsWith(one);
+/** Also where one of them was misspelt, or cut short. */
+const isIn = (words: string[], word: string): boolean => words.some((each) => each.slice(0, 3) === word.slice(0, 3));
 
-/** Names are tidied every day, and keep a word. Of dear goods a word more makes the case of a phone. */
+/** Names are tidied every day: a word comes, or goes. Of dear goods a word more makes the case of a phone. */
 function isOtherName(before: string, now: string, isDear: boolean): boolean {
   const [then, words] = [before, now].map(wordsIn) as [string[], string[]];
-  const isKnown = (word: string) => then.some((other) => isSameWord(word, other));
-  return then.length > 0 && (isDear ? !words.every(isKnown) : !words.some(isKnown));
+  const lost = then.filter((word) => !isIn(words, word));
+  const hasMore = words.some((word) => !isIn(then, word));
+  return then.length > 0 && (lost.length === then.length || (hasMore && (isDear || lost.length > 0)));
 }
 
 type Product = Row<'products'>;
