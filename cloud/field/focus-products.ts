@@ -151,7 +151,7 @@ export function productPlan(cloud: Cloud, store: Row<'stores'>, month_start: str
     const own = sold.find(({ productId }) => productId === target.product_id);
     return {
       ...target,
-      product_name: cloud.db.get('products', String(target.product_id))?.name,
+      product_name: cloud.db.get('products', String(target.product_id))?.name ?? null,
       progress: { outlet_actual: own?.[target.metric_type === 'revenue' ? 'revenue' : 'units'] ?? 0 },
     };
   });

@@ -4,6 +4,7 @@ import { DAY_MS, HOUR_MS } from '#lib/time.ts';
 import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
 import { cloud, manager, pass, readBy, rep } from '#tests/adum.ts';
 import { demoMemberId } from '#tests/cloud.ts';
+import { RICE } from '../testing/operations.ts';
 
 const monthIn = (days: number) => businessDateInTimezone(cloud.cloud.now() + days * DAY_MS, null).slice(0, 7);
 
@@ -20,6 +21,21 @@ test.each([
   await manager.succeed('PUT', path, { ...team, agents: [{ ...first, sales_cents }] });
   const owner = await cloud.signIn('abena');
   for (const reader of [owner, manager]) expect((await readBy(reader)).some((text) => /Yaw/.test(text))).toBe(isTold);
+});
+
+test.each([
+  ['lowered', [20], 'rice 1 kg 20 units, was 50 units'],
+  ['dropped', [], 'rice 1 kg none, was 50 units'],
+  ['raised', [80], null],
+])('so are goals of focus products that are %s', async (_, targets, told) => {
+  const planned = (target_value: number) => ({ product_id: RICE, metric_type: 'units', target_value });
+  for (const products of [[planned(50)], targets.map(planned)])
+    await manager.succeed('PUT', `/stores/${manager.storeId}/field-plan/product-targets`, {
+      month: monthIn(0),
+      products,
+    });
+  const lines = (await readBy(manager)).join().match(/[^:;]*rice 1 kg[^;]*$/gm);
+  expect(lines).toEqual(told && [expect.stringContaining(told)]);
 });
 
 test.each([

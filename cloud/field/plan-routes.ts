@@ -15,7 +15,7 @@ import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { planCalls } from './calls.ts';
 import { monthStartOf, productPlan, saveProductPlan } from './focus-products.ts';
-import { GOALS, tellOfLoweredGoals } from './lowered-goals.ts';
+import { GOALS, tellOfLoweredGoals, tellOfLoweredProducts } from './lowered-goals.ts';
 import { readRound, saveRound } from './rounds.ts';
 
 const outletOf = (call: WorkCall): string => call.actor.store.id;
@@ -151,7 +151,10 @@ export const planRoutes = described(planCalls, {
     const monthStart = monthStartOf(cloud, body.month);
     assertNotOver(call, 'month', monthStart.slice(0, 7));
     const loaded = isRecord(body.loaded) ? asRecords(body.loaded.products) : undefined;
+    const before = productPlan(cloud, store, monthStart);
     saveProductPlan(cloud, store, monthStart, asRecords(body.products), loaded);
-    return { data: productPlan(cloud, store, monthStart) };
+    const data = productPlan(cloud, store, monthStart);
+    tellOfLoweredProducts(call, monthStart, before.products, data.products);
+    return { data };
   }),
 });
