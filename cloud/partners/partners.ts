@@ -7,6 +7,7 @@ import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import type { WorkCall } from '../members/entries.ts';
+import { MOST_ROUNDED_CENTS } from '../sales/lines.ts';
 
 export type Store = Row<'stores'>;
 export type Partner = Row<'partners'>;
@@ -77,10 +78,22 @@ function servedBetween(cloud: Cloud, store: Store, id: string | null, times: Tim
   return isServed ? partnersBetween(cloud, id, times) : [];
 }
 
-type Sold = Pick<Row<'transactions'>, 'customer_id' | 'partner_id' | 'price_book_id' | 'created_at' | 'total_cents'>;
+/** What a sale may have come to before a coupon took all but this share of it. Tills round each line. */
+export const beforeCoupon = (totalCents: number, leftShare: number): number =>
+  leftShare > 0 ? Math.round(totalCents / leftShare) + MOST_ROUNDED_CENTS : Infinity;
 
-/** Tills sell less to no member, if the outlet has it so. */
-function reachesMinimum(cloud: Cloud, store: Store, { partner_id, total_cents }: Sold, times: Times): boolean {
+interface Sold extends Pick<Row<'transactions'>, 'customer_id' | 'partner_id' | 'price_book_id' | 'created_at'> {
+  /** Before a coupon: tills ask for a least order by that. */
+  listed_cents: number;
+}
+
+/** Tills sell less to no member who buys by a book, if the outlet has it so. */
+function reachesMinimum(
+  cloud: Cloud,
+  store: Store,
+  { partner_id, listed_cents }: Pick<Sold, 'partner_id' | 'listed_cents'>,
+  times: Times,
+): boolean {
   const settings = pricedBetween(cloud, 'store_settings', cloud.db.get('store_settings', store.id), ...times);
   if (!settings.every((then) => then?.block_partner_minimum_order)) return true;
   return servedBetween(cloud, store, partner_id, times).some(({ minimum_order_cents: own, parent_partner_id }) => {
@@ -88,9 +101,21 @@ function reachesMinimum(cloud: Cloud, store: Store, { partner_id, total_cents }:
     const minimums = [...parents, ...(parents.length > 0 ? [] : [undefined])].map((parent) =>
       partnerMinimumCents(own, parent?.minimum_order_cents),
     );
-    return total_cents >= Math.min(...minimums);
+    return listed_cents >= Math.min(...minimums);
   });
 }
+
+/** By which its members buy: its own, or else its parent's. */
+const booksOf = (cloud: Cloud, partner: Partner, times: Times): Row<'price_books'>[] =>
+  [partner.price_book_id ? partner : partnersBetween(cloud, partner.parent_partner_id, times)]
+    .flat()
+    .flatMap(({ price_book_id }) => cloud.db.get('price_books', price_book_id) ?? []);
+
+/** Whether the book held on the day of the sale, by what it was at each time between the two. */
+const heldBetween = (cloud: Cloud, store: Store, book: Row<'price_books'>, soldAt: string, times: Times): boolean[] =>
+  pricedBetween(cloud, 'price_books', book, ...times).map((then) =>
+    Boolean(then?.is_active && isValidOn(store, then, soldAt)),
+  );
 
 /** Whether the sale's book was that by which its customer's partner bought, at any time between the two. */
 export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, times: Times): boolean {
@@ -98,10 +123,9 @@ export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, times: Times
   const book = cloud.db.get('price_books', price_book_id);
   if (!book || !wasMemberOf(cloud, partner_id, customer_id, times)) return false;
   const isTheirs = servedBetween(cloud, store, partner_id, times)
-    .flatMap((then) => (then.price_book_id ? then : partnersBetween(cloud, then.parent_partner_id, times)))
-    .some(({ price_book_id }) => price_book_id === book.id);
-  const terms = pricedBetween(cloud, 'price_books', book, ...times);
-  const isValid = terms.some((then) => then?.is_active && isValidOn(store, then, created_at));
+    .flatMap((then) => booksOf(cloud, then, times))
+    .some(({ id }) => id === book.id);
+  const isValid = heldBetween(cloud, store, book, created_at, times).includes(true);
   return isTheirs && isValid && reachesMinimum(cloud, store, sale, times);
 }
 
@@ -113,17 +137,35 @@ export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string |
   return partner?.is_active && partner.active_at_outlet ? partner : null;
 }
 
+/** Tills ask for a least order only where a book holds, whatever else makes the goods cheaper. */
+const mayBuyLess = (cloud: Cloud, store: Store, partnerId: string, soldAt: string, times: Times): boolean =>
+  servedBetween(cloud, store, partnerId, times).some(
+    (then) =>
+      !booksOf(cloud, then, times).some((book) => !heldBetween(cloud, store, book, soldAt, times).includes(false)),
+  );
+
 /** What the coupon that a sale names took off, if it was one of the customer's partner or of that one's parent. */
-export function couponPercentOf(cloud: Cloud, store: Store, code: string, sale: Sold, times: Times): number {
+export function couponPercentOf(
+  cloud: Cloud,
+  store: Store,
+  code: string,
+  { customer_id, created_at, total_cents }: Row<'transactions'>,
+  times: Times,
+): number {
   const coupon = cloud.db.find('coupons', { merchant_id: store.merchant_id, code: code.toUpperCase() });
-  const isTheirs = (partnerId: string) =>
+  const isTheirs = (partnerId: string, listed_cents: number) =>
     partnersBetween(cloud, partnerId, times).length > 0 &&
     [partnerId, ...cloud.db.where('partners', { parent_partner_id: partnerId }).map(({ id }) => id)].some(
-      (id) => servedBetween(cloud, store, id, times).length > 0 && wasMemberOf(cloud, id, sale.customer_id, times),
+      (id) =>
+        servedBetween(cloud, store, id, times).length > 0 &&
+        wasMemberOf(cloud, id, customer_id, times) &&
+        (reachesMinimum(cloud, store, { partner_id: id, listed_cents }, times) ||
+          mayBuyLess(cloud, store, id, created_at, times)),
     );
-  const percents = pricedBetween(cloud, 'coupons', coupon, ...times).map((then) =>
-    then?.partner_id && isValidOn(store, then, sale.created_at) && isTheirs(then.partner_id) ? then.percent_off : 0,
-  );
+  const percents = pricedBetween(cloud, 'coupons', coupon, ...times).map((then) => {
+    if (!then?.partner_id || !isValidOn(store, then, created_at)) return 0;
+    return isTheirs(then.partner_id, beforeCoupon(total_cents, 1 - then.percent_off / 100)) ? then.percent_off : 0;
+  });
   return Math.max(...percents, 0);
 }
 

@@ -10,7 +10,7 @@ import { recordIn } from '../core/known-rows.ts';
 import { pricedBetween, type Times } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
-import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
+import { beforeCoupon, couponPercentOf, wasServedBy } from '../partners/partners.ts';
 import { baseOf, MOST_ROUNDED_CENTS, TOLERANCE } from './lines.ts';
 
 type Transaction = Row<'transactions'>;
@@ -72,7 +72,8 @@ const leastPrices = (cloud: Cloud, times: Times, couponShare: number): Prices =>
   of({ sale, product, unit, packs }) {
     const { store_id, price_book_id } = sale;
     const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
-    const isServed = unit && store && wasServedBy(cloud, store, sale, times);
+    const listed_cents = beforeCoupon(sale.total_cents, couponShare);
+    const isServed = unit && store && wasServedBy(cloud, store, { ...sale, listed_cents }, times);
     const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
     const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
     const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
@@ -251,5 +252,5 @@ export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction
     // Somebody has agreed to less before.
     return Math.max(0, (isAgreed ? Math.min(known, line.subtotal_cents) : known) - paid);
   };
-  return { couponShare, couponCentsOf, lowPriceOf };
+  return { couponCentsOf, lowPriceOf };
 }

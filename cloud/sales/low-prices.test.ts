@@ -1076,6 +1076,21 @@ test.each([
 });
 
 test.each([
+  ['that price', 2000, 0],
+  ['what the coupon leaves of it, which nobody has agreed to', 1900, 1],
+])('who has a coupon, and goods at an agreed price, pays %s', async (_, total_cents, named) => {
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await cashier.pull();
+  const metadata = { coupon_code: 'AKWAABA5' };
+  const { payload, ...row } = sale('sold', 1, { total_cents, customer_id: demoCustomerId('boadi'), metadata });
+  const price = { unit_price_cents: 2000, subtotal_cents: 2000, public_unit_price_cents: 3200 };
+  const by = { price_source: 'agreed', agreed_approver_user_id: manager.userId, agreed_approved_at: ago(0) };
+  const items = payload.items.map((line) => ({ ...line, ...price, ...by }));
+  await cashier.push({ ...row, payload: { ...payload, items } });
+  expect(await cloud.rows('unapproved_prices')).toHaveLength(named);
+});
+
+test.each([
   ['agreed to', true],
   ['said to have agreed to', false],
 ])('what a manager has %s stays so as the owner changes the order on her phone', async (_, isThere) => {

@@ -117,7 +117,7 @@ function paidByLine(lines: Line[], totalCents: number): (line: Line) => number {
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, judged: Judged = {}): void {
   const { againSince } = judged;
   const lines = linesOf(cloud, sale.id);
-  const { couponShare, lowPriceOf } = chargesFor(cloud, store, sale, judged);
+  const { lowPriceOf } = chargesFor(cloud, store, sale, judged);
   const paidFor = paidByLine(lines, sale.total_cents);
   for (const line of lines) {
     if (againSince && line.updated_at && line.updated_at < againSince) continue;
@@ -129,7 +129,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     // Nobody agrees to the price of a part that costs nothing.
     const isAgreed =
       public_unit_price_cents > 0 &&
-      isPaidAsSaid(line, paid / couponShare) &&
+      isPaidAsSaid(line, paid) &&
       (againSince ? line.price_source === 'agreed' : isApproved(cloud, sale.store_id, line, judged.booked));
     if (isAgreed) {
       // Else the report would name it, and say that nothing was given away.

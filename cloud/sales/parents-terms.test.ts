@@ -64,3 +64,24 @@ test.each([
   if (terms === LATER) await rep.succeed('PATCH', '/orders/sold/booking', change);
   expect(await cloud.rows('unapproved_prices')).toHaveLength(times);
 });
+
+test.each([
+  ['a bag', 1, true, 1],
+  ['a bag, where no book holds for them', 1, false, 0],
+  ['just so much before it', 50, true, 0],
+])('a member of a partner who buys for ₵1,600 at least buys %s with a coupon', async (_, bags, hasBook, times) => {
+  const ofBook = hasBook && { price_book_id: await newBook('Wholesale', 3100) };
+  const partner = await ask('/partners', { name: 'Traders', minimum_order_cents: 160_000, ...ofBook });
+  await ask(`/partners/${partner.id}/members`, AKUA);
+  await ask(`/partners/${partner.id}/benefits/coupons`, { code: 'TERM18', percent_off: 18 });
+  const owner = await cloud.signIn('abena');
+  const policy = { block_partner_minimum_order: true };
+  await owner.succeed('PUT', `/stores/${manager.storeId}/partner-minimum-order-policy`, policy);
+  await pass(72);
+  await cashier.pull();
+  await pass(1);
+  await cashier.pull();
+  const metadata = { coupon_code: 'TERM18' };
+  await cashier.push(sale('sold', bags, { ...AKUA, metadata, total_cents: bags * 2624 }));
+  expect(await cloud.rows('unapproved_prices')).toHaveLength(times);
+});
