@@ -57,7 +57,7 @@ export function orderConsignment(cloud: Cloud, actor: Actor, form: JsonRecord): 
     expected_delivery_date: firstText(form.expected_delivery_date),
     destination_location_id: destination.id,
   });
-  addLines(cloud, actor, consignment.id, form.items, 'quantity_ordered');
+  addLines(cloud, actor, consignment.id, { to: destination }, form.items, 'quantity_ordered');
   tell(cloud, consignment);
   return consignment;
 }

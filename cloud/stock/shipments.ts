@@ -37,11 +37,32 @@ export function unitOf(
   return { factor, costCents: unit?.buy_cost_cents ?? (cost_cents === null ? null : Math.round(cost_cents * factor)) };
 }
 
-export function addLines(cloud: Cloud, actor: Actor, shipment_id: string, items: unknown, quantityField: string) {
+interface Route {
+  /** None where goods come from a supplier. */
+  from?: Location;
+  to: Location;
+}
+
+/** A till has the products of its outlet's catalog: of any others nobody there would see the stock, or count it. */
+function requireKnownThere(cloud: Cloud, { name, catalog_id }: Row<'products'>, { from, to }: Route): void {
+  const outlet = cloud.db.get('stores', to.store_id);
+  if (!outlet || from?.store_id === outlet.id || !catalog_id || catalog_id === outlet.catalog_id) return;
+  throw invalid('product_id', `${name} is not in the catalog of ${outlet.name}. Take it off the list.`);
+}
+
+export function addLines(
+  cloud: Cloud,
+  actor: Actor,
+  shipment_id: string,
+  route: Route,
+  items: unknown,
+  quantityField: string,
+) {
   if (asRecords(items).length === 0) throw invalid('items', 'Add at least one product.');
   for (const item of asRecords(items)) {
     const id = requireText(item, 'product_id');
     const product = requireProduct(cloud, actor.store.merchant_id, id);
+    requireKnownThere(cloud, product, route);
     const uom_id = firstText(item.uom_id, product.base_uom_id);
     const quantity = requirePositive(item, quantityField);
     const unit = unitOf(cloud, product, uom_id);

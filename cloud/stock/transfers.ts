@@ -64,7 +64,7 @@ export function planTransfer(cloud: Cloud, actor: Actor, form: JsonRecord): Tran
     destination_location_id: to.id,
     notes: firstText(form.notes),
   });
-  addLines(cloud, actor, transfer.id, form.items, 'quantity');
+  addLines(cloud, actor, transfer.id, { from, to }, form.items, 'quantity');
   // Isolated goods are put back or written off. Nobody counts them, and what goes on in time is never asked for.
   if ([from, to].some(({ location_type }) => location_type === 'isolation')) {
     const way = `transfer ${transfer.reference_number} from ${from.name} to ${to.name}`;
