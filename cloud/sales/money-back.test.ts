@@ -670,3 +670,67 @@ describe('a void of a cancelled order', () => {
     expect([inDrawer('order'), (await owed()) - before, await messages()]).toEqual([cash, credit, []]);
   });
 });
+
+describe('no more goes back than the goods that are in stock again have cost', () => {
+  const EXCHANGE = { payment_method: 'replacement', metadata: { type: 'return' } };
+  const WAITS = {
+    payment_method: 'finance_review',
+    metadata: { type: 'return', refundedBy: { finance_review: 16_000 } },
+  };
+  const giving = (way: string, decided: string) => ({
+    refundedBy: { [way]: 16_000 },
+    decidedRefund: { at: ago(0), way: decided, cents: 16_000 },
+  });
+  const back = (more: JsonRecord = {}) => returnOf('sold', 5, { id: 'back', ...AKUA, ...more });
+  const credit = (id = 'back') => ledgerRow('credit', -16_000, { id, transaction_id: 'back' });
+  const decide = (transaction: JsonRecord) =>
+    operation('transactions', { transaction: { id: 'back', ...transaction } }, 'update');
+
+  test.each<[string, number, () => Parameters<typeof areTaken>[1][]]>([
+    ['a return', 5, () => [back()]],
+    ['an exchange', 0, () => [back({ ...EXCHANGE, total_cents: 0 })]],
+    ['an exchange that gives cash', 0, () => [back({ metadata: { type: 'return', refundMethod: 'replacement' } })]],
+    [
+      'an exchange that gives store credit',
+      0,
+      () => [back({ ...EXCHANGE, metadata: { type: 'return', refundedBy: { store_credit: 16_000 } } }), credit()],
+    ],
+    [
+      'an exchange that somebody decides to pay for',
+      5,
+      () => [
+        back(WAITS),
+        decide({ ...EXCHANGE, metadata: { ...giving('cash', 'cash'), refundMethod: 'replacement' } }),
+      ],
+    ],
+    [
+      'a refund for missing goods, of a sale that was taken home',
+      0,
+      () => [back({ id: shortRefundIdForSale('sold') })],
+    ],
+    [
+      'store credit, and cash by a decision',
+      5,
+      () => [back({ metadata: { type: 'return', ...giving('store_credit', 'cash') } }), credit()],
+    ],
+    [
+      'store credit by a return, and once more by its decision',
+      5,
+      () => [
+        back(WAITS),
+        decide({ payment_method: 'store_credit', metadata: giving('store_credit', 'store_credit') }),
+        credit(decidedRefundCreditId('back')),
+        credit(),
+      ],
+    ],
+  ])('%s', async (_, bags, rows) => {
+    await cashier.push(sale('sold', 5, AKUA), ofSale('sold', -5));
+    await pass(1);
+    const [cash, account, shelf] = [inDrawers(), await owed(), await stock()];
+    await manager.push(...rows());
+    await pass(1);
+    await manager.push();
+    const gone = cash - inDrawers() + account - (await owed());
+    expect([gone, (await stock()) - shelf]).toEqual([bags * 3200, bags]);
+  });
+});

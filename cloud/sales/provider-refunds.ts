@@ -16,7 +16,7 @@ import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { isWalletMoneyPaidOut } from '../payments/holds.ts';
 import { broughtCents, isSentLater, mostCash, refundsWithin } from './fitting-refund.ts';
-import { returnedSaleId, returnsOf } from './returns.ts';
+import { isExchange, returnedSaleId, returnsOf } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
 
 const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedRefund'];
@@ -80,9 +80,27 @@ function asDecided(waiting: JsonRecord, sent: JsonRecord) {
   const { at, way: sentWay, keptCents } = decisionOf(sent);
   const way = sentWay === 'store_credit' ? sentWay : 'cash';
   return {
+    refundMethod: way,
     refundedBy: { ...others, [way]: (others[way] ?? 0) + cents },
     decidedRefund: { at, way, cents, ...(keptCents !== undefined && { keptCents }) },
   };
+}
+
+/** The same goods go out again: whoever gives money as well has taken goods back, and says so. */
+function asExchange(sent: JsonRecord): JsonRecord {
+  const details = omit(asRecord(sent.metadata), ['refundedBy', 'decidedRefund', 'outstandingReductionCents']);
+  const amounts = { subtotal_cents: 0, tax_cents: 0, total_cents: 0, total_amount_cents: 0 };
+  const metadata = { ...details, type: 'return', refundMethod: 'replacement' };
+  return { ...sent, ...amounts, payment_method: 'replacement', metadata };
+}
+
+/** What somebody has decided before the return was sent is a part of what that has given. */
+function withFittingDecision(refund: JsonRecord): JsonRecord {
+  const { decidedRefund, ...metadata } = asRecord(refund.metadata);
+  const { way, cents, ...decision } = asRecord(decidedRefund);
+  const decidedCents = Math.min(nonNegativeCents(cents), nonNegativeCents(refundsOf(refund)[String(way)]));
+  const decided = decidedCents > 0 && { decidedRefund: { ...decision, way, cents: decidedCents } };
+  return decidedRefund ? { ...refund, metadata: { ...metadata, ...decided } } : refund;
 }
 
 /** What was sent, with its refund as it is to be recorded. */
@@ -92,14 +110,18 @@ export function withRefund(cloud: Cloud, before: Row<'transactions'> | undefined
     const kept = { ...omit(metadata, REFUND_KEYS), ...pick(asRecord(before.metadata), REFUND_KEYS) };
     return { ...sent, payment_method: before.payment_method, metadata: kept };
   }
+  if (!before && isExchange(sent)) return asExchange(sent);
   // Somebody may have decided before its till sent the return at all.
-  if (before || isDecision(sent, sent))
-    return { ...sent, metadata: { ...metadata, ...asDecided(before ?? sent, sent) } };
+  if (before || isDecision(sent, sent)) {
+    const decided = asDecided(before ?? sent, sent);
+    return { ...sent, payment_method: decided.refundMethod, metadata: { ...metadata, ...decided } };
+  }
   const refundedBy = otherRefunds(cloud, returnedSaleId(sent), sent);
-  if (!refundedBy) return sent;
+  if (!refundedBy) return withFittingDecision(sent);
   const way = isWaiting({ metadata: { refundedBy } }) ? UNDECIDED : 'mobile_money';
   const refundStatus = way === UNDECIDED ? way : 'completed';
-  return { ...sent, payment_method: way, metadata: { ...metadata, refundedBy, refundMethod: way, refundStatus } };
+  const details = { ...metadata, refundedBy, refundMethod: way, refundStatus };
+  return withFittingDecision({ ...sent, payment_method: way, metadata: details });
 }
 
 /** Nobody hands back more cash than the customer has ever handed over, with what they had left on their account. */

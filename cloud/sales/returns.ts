@@ -32,8 +32,9 @@ export const returnedSaleId = (transaction: JsonRecord): string | null =>
  */
 export function creditGivenBy(refund: Row<'transactions'>, id: string): number {
   const { way, cents } = asRecord(asRecord(refund.metadata).decidedRefund);
-  if (id === decidedRefundCreditId(refund.id)) return way === 'store_credit' ? Number(cents) : 0;
-  return isReturn(refund) && id === refund.id ? (refundsOf(refund).store_credit ?? 0) : 0;
+  const decided = way === 'store_credit' ? Number(cents) : 0;
+  if (id === decidedRefundCreditId(refund.id)) return decided;
+  return isReturn(refund) && id === refund.id ? (refundsOf(refund).store_credit ?? 0) - decided : 0;
 }
 
 /** What a return took off its customer's debt: at most what its goods cost and was not paid out. */

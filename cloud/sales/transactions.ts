@@ -334,7 +334,10 @@ function assertNew(cloud: Cloud, store: Row<'stores'>, { transaction: given, lin
   freeMovedGoods(cloud, given.id, isReturn(given) && !isShortRefund(given));
   if (isReturn(given)) {
     assertSoldHere(cloud, store.id, given);
-    if (!isVoided(given)) assertReturnable(cloud, given, lines);
+    if (isVoided(given)) return;
+    if (isShortRefund(given) && isTakenHome(cloud, returnedSaleId(given)))
+      throw conflict('Nothing was missing of what was taken home.', 'INELIGIBLE_SALE');
+    assertReturnable(cloud, given, lines);
     return;
   }
   // What was paid for or taken home is booked, even if the outlet has closed since.
