@@ -374,6 +374,7 @@ export const sale_tenders = table({
   card_by: text.orNull, // who has sent that the shop's card terminal paid, since it was last paid otherwise
   late_card_cents: cents.default(0), // what it is said to have paid of an order that was paid or called off before
   late_card_by: text.orNull, // who has sent that
+  reviewed_by: text.orNull, // whose payment on the account waits under Review at their till
   paid_by: text.orNull, // who was paid for it at the door, without an account
   paid_said_by: text.orNull, // who has sent that
   paid_key: text.orNull, // on which device they said so

@@ -2,7 +2,7 @@
 
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { codBookingDebitIdForSale, codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -394,6 +394,38 @@ describe('little by little', () => {
     expect(isTold || onSlip() === 16_000).toBe(true);
   });
 });
+
+test.each([
+  [1, 'cash'],
+  [6000, 'cash'],
+  [6000, 'card'],
+])(
+  'of an order of which a colleague was paid %i unheard, a payment by %s that waits under Review counts once',
+  async (first, tender) => {
+    const ofOrder = { transaction_id: 'order' };
+    await manager.push(sale('order', 5, { ...AKUA, ...AT_DOOR }));
+    await manager.push(ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), ...ofOrder }));
+    const id = codCollectCreditIdForSale('order', 0);
+    expect(await areTaken(rep, ledgerRow('payment', -first, { id, ...ofOrder }))).toEqual([true]);
+    await pass(0.2);
+    const paid = ledgerRow('payment', -16_000, { id, ...ofOrder, tender });
+    const isCard = tender === 'card';
+    const completed = operation(
+      'transactions',
+      { transaction: { id: 'order', payment_status: 'completed' } },
+      'update',
+    );
+    const byCard = change('order', { metadata: { card_paid_cents: 16_000 } });
+    expect(await areTaken(cashier, paid, ...(isCard ? [byCard] : []), completed)).toEqual([
+      false,
+      ...(isCard ? [true] : []),
+      true,
+    ]);
+    const apart = { id: newSyncUuid(), transaction_id: null, cause: 'added_to_credit' };
+    await cashier.push(operation('credit_transactions', { ...paid.payload, ...apart }));
+    expect(await owed()).toBe(0 - first);
+  },
+);
 
 test('what was paid twice counts whole, though somebody has noted a pesewa of the same moment', async () => {
   const paid = (cash_paid_cents: number, client_timestamp: string) => ({

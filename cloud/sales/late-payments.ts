@@ -194,6 +194,13 @@ function dueUnheardCents(cloud: Cloud, before: Transaction): number {
   return isKnown ? 0 : Math.max(0, leftToPay(cloud, sale) - awaitedCents);
 }
 
+/**
+ * Somebody's payment of an order was refused, as a colleague's has its id. Their till asks them whether it is the same money, and sends it by
+ * itself if not. What else it says of the order brings nothing more.
+ */
+const isUnderReview = (cloud: Cloud, saleId: string): boolean =>
+  cloud.workerId === saidBy(cloud) && cloud.db.get('sale_tenders', saleId)?.reviewed_by === cloud.workerId;
+
 interface SaidPayment {
   cents: number;
   byCard: boolean;
@@ -207,6 +214,7 @@ function paymentSaidBy(cloud: Cloud, before: Transaction | undefined, sent: Json
   if (!before || sent.payment_status !== 'completed') return { cents: 0, byCard: false };
   const [details, known] = [asRecord(sent.metadata), asRecord(before.metadata)];
   if (details.cash_paid_cents != null) return { cents: byCashCents(details), byCard: false };
+  if (isUnderReview(cloud, before.id)) return { cents: 0, byCard: false };
   const { card_by, late_card_by, late_card_cents = 0 } = cloud.db.get('sale_tenders', before.id) ?? {};
   const isOwnWord = known.cardPaidBy === cloud.workerId && card_by === saidBy(cloud);
   const saidBefore = late_card_by === saidBy(cloud) ? late_card_cents : isOwnWord ? byCardCents(known) : 0;

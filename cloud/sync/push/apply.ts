@@ -404,6 +404,14 @@ function answerAgain(cloud: Cloud, caller: Actor, operation: Operation): JsonRec
   return JSON.parse(saved.answer);
 }
 
+/** Nobody else can say that something waits for them at their till. */
+function noteUnderReview(cloud: Cloud, caller: Actor, operation: Operation): void {
+  const { actor, worker } = actorFor(cloud, caller, operation, handlerOf(operation.entityType)?.isShared);
+  const order = cloud.db.get('sale_tenders', firstText(operation.payload.transaction_id));
+  if (order && actor.userId === worker.userId)
+    save(cloud, 'sale_tenders', { id: order.id, reviewed_by: worker.userId });
+}
+
 /** Saves or refuses one operation by itself. */
 export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
   try {
@@ -411,6 +419,7 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
     repeatRemoval(cloud, operation);
     return answer;
   } catch (error) {
+    if (error instanceof Refusal && error.details.code === 'LEDGER_ID_TAKEN') noteUnderReview(cloud, caller, operation);
     return { id: operation.id, success: false, ...failure(cloud, error) };
   }
 }
