@@ -22,7 +22,7 @@ export interface Book {
  * With other rules every file works out its movements anew: raise the first number with whatever changes them. A new way of
  * paying does so by itself, for a file may have sales and returns by it from a later build, which it took for something else.
  */
-const RULES = `12_${Object.keys(PAYMENT_METHODS).length + WAYS_IN_PLACE.length}`;
+const RULES = `13_${Object.keys(PAYMENT_METHODS).length + WAYS_IN_PLACE.length}`;
 
 const CAUSES = {
   transactions: {

@@ -237,6 +237,20 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
   ],
   ['voided by a build that noted no time', sale({}, VOIDED), [goods({ cash: 300 })], [], []],
   [
+    'voided by a build that noted no time, after somebody had decided to pay a return in cash',
+    sale({}, VOIDED),
+    [goods({ cash: 300 }, {}, { decidedRefund })],
+    [],
+    [],
+  ],
+  [
+    'the same, where no provider could send it back',
+    sale({}, { ...VOIDED, payment_method: 'card' }),
+    [goods({ cash: 300 }, {}, { decidedRefund })],
+    [],
+    ['refund drawer -300 Fri'],
+  ],
+  [
     'refunded by a till that had not heard of the void',
     sale({}, VOIDED),
     [goods({ cash: 300, store_credit: 50 }, { outcome: 'refused' })],

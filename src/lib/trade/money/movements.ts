@@ -234,9 +234,12 @@ function waysBack(row: TradeFacts, refund: Parameters<typeof refundsOf>[0], move
     });
 }
 
-function ofDecision(row: TradeFacts): Movement[] {
+/** With an old void all cash that its sale had brought is gone, also what a return had paid back by then. */
+function ofDecision(row: TradeFacts, sale: TradeFacts | null): Movement[] {
   const decided = decisionOf(row);
-  if (!decided?.at) return [];
+  const isGoneInCash = undoingOf(sale) === 'old_void' && IN_CASH.includes(sale?.payment_method);
+  const isGone = isGoneInCash && row.id !== sale?.id && row.outcome !== 'refused';
+  if (!decided?.at || isGone) return [];
   const { at, way, cents } = decided;
   return [rowOf(inTheShop(row), { part: `decided ${row.id}`, kind: 'refund', tender: way, cents: 0 - cents, at })];
 }
@@ -373,7 +376,7 @@ export function movementsOf({ sale, returns, entries }: MoneyFacts): Movement[] 
       ...ofNothingFound(row, standing, returned),
     ]),
     ...refunds,
-    ...[...sold, ...returned].flatMap((row) => [...ofDecision(row), ...ofPaidTwice(row)]),
+    ...[...sold, ...returned].flatMap((row) => [...ofDecision(row, sale), ...ofPaidTwice(row)]),
     ...standing.flatMap((row) => ofEntry(row, sale)),
   ].filter(({ cents }) => cents !== 0);
 }
