@@ -141,6 +141,16 @@ test.each<[string, () => Promise<unknown>, number]>([
     1,
   ],
   [
+    'says on a visit that an older debt is paid by',
+    async () => {
+      const debt = ledgerRow('debit', 16_000, { customer_id, transaction_id: 'owed' });
+      await cashier.push(saleOnAccount('owed', 5, { customer_id }), debt);
+      const paid = sale('owed', 5, { ...ofHers, metadata: { cash_paid_cents: 16_000 } });
+      await rep.push(visit('visit', { customer_id }), { ...paid, operation: 'update' });
+    },
+    1,
+  ],
+  [
     'will have on the round in three weeks',
     () => putOnRound({ route_date: ago(-24 * 21).slice(0, 10) }).then(() => sells()),
     1,

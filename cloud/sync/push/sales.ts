@@ -23,7 +23,7 @@ import { wire } from '../../core/wire.ts';
 import { membershipOf } from '../../members/access.ts';
 import { leadersOf, uploadsOf } from '../../members/members.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
-import { tellOfChangedOrder } from '../../messages/taken-orders.ts';
+import { tellOfChangedOrder, tellOfOthersCustomer } from '../../messages/taken-orders.ts';
 import { owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
@@ -297,6 +297,10 @@ function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Ro
   const payment = paidBesides(cloud, known).find(({ id }) => !paidBefore.has(id));
   if (payment) authored.found.set('payment', payment);
   const onAccount = cloud.db.get('credit_transactions', firstText(payment?.id));
+  // What was not due any more is for no order.
+  const { store_id, customer_id } = known;
+  if (payment)
+    tellOfOthersCustomer(cloud, onAccount ?? { store_id, customer_id, visit_id: firstText(payment.visit_id) });
   if (onAccount?.tender === 'card') awaitReason(authored, onAccount);
   const after = cloud.db.get('sales', known.id);
   if (!before || !after) return;
