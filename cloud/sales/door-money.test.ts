@@ -20,6 +20,7 @@ import {
   readBy,
   rep,
   stock,
+  visit,
 } from '#tests/adum.ts';
 import type { TestTill } from '#tests/cloud.ts';
 import {
@@ -424,6 +425,29 @@ test.each([
     const apart = { id: newSyncUuid(), transaction_id: null, cause: 'added_to_credit' };
     await cashier.push(operation('credit_transactions', { ...paid.payload, ...apart }));
     expect(await owed()).toBe(0 - first);
+  },
+);
+
+test.each<[string, JsonRecord | undefined, boolean, number[]]>([
+  ['in cash', { cash_paid_cents: 16_000 }, false, [16_000, 0, 16_000]],
+  ['in cash at an earlier till', undefined, false, [16_000, 0, 16_000]],
+  ['by card', { card_paid_cents: 16_000 }, false, [0, 16_000, 16_000]],
+  ['in cash, and has heard of that,', { cash_paid_cents: 16_000 }, true, [32_000, 0, 0]],
+])(
+  'who is paid %s for an order that somebody has doubled has what their till asked for',
+  async (_, said, isHeard, came) => {
+    await rep.push(visit('visit'), sale('order', 5, { ...AKUA, ...AT_DOOR, visit_id: 'visit' }));
+    await cashier.pull();
+    await pass(0.1);
+    const items = [{ id: 'order-line', quantity: 10 }];
+    await rep.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+    const [before, slip] = [inDrawers(), onSlip()];
+    await cloud.advanceClock(1000);
+    if (isHeard) await cashier.pull();
+    if (said?.card_paid_cents) await cashier.push(change('order', { metadata: said }));
+    const transaction = { id: 'order', payment_status: 'completed', metadata: said };
+    await cashier.push(operation('transactions', { transaction }, 'update'));
+    expect([inDrawers() - before, onSlip() - slip, await owed()]).toEqual(came);
   },
 );
 

@@ -9,7 +9,7 @@ import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { inAllCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
-import { cutSinceCents } from '#lib/trade/orders/booking-changes.ts';
+import { cutSinceCents, grownSinceCents } from '#lib/trade/orders/booking-changes.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { asRecord, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -20,7 +20,7 @@ import { cutCents, entriesNaming, saveLedgerRow } from '../customers/ledger.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { goesOnVisits, isPaidInShop, visitPaidOn } from '../field/visits.ts';
 import { uploadsOf } from '../members/members.ts';
-import { mayHaveAccount } from './account-debts.ts';
+import { chargeBeforePayment, mayHaveAccount } from './account-debts.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isVoided } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
@@ -360,6 +360,21 @@ function beyondCutCents(cloud: Cloud, { id, total_cents }: Transaction, cents: n
   return sale ? Math.max(0, most - Math.max(0, leftToPay(cloud, sale))) : 0;
 }
 
+/**
+ * No till has asked for what others have added since it heard last: that is still to be paid, and so the order goes onto its customer's account.
+ * Who says less of an order as they knew it would keep the rest.
+ */
+function withoutGrowth(cloud: Cloud, order: Transaction, paid: SaidPayment): SaidPayment {
+  const sale = cloud.db.get('sales', order.id);
+  if (!sale || !isPaidOnWord(cloud, order)) return paid;
+  const grownCents = grownSinceCents(sale.source, toIso(heardSinceMs(cloud, sale.store_id)), cloud.workerId);
+  const dueCents = leftToPay(cloud, sale);
+  const cents = Math.max(paid.cents, dueCents - grownCents);
+  if (cents >= dueCents) return paid;
+  chargeBeforePayment(cloud, sale.id);
+  return { ...paid, cents };
+}
+
 /** Call with a sale as it was and as it is, and with what a device has said of it. */
 export function followPayment(
   cloud: Cloud,
@@ -368,7 +383,9 @@ export function followPayment(
   sent: JsonRecord,
 ): void {
   const { id } = after;
-  const paid = paymentSaidBy(cloud, before, sent);
+  const said = paymentSaidBy(cloud, before, sent);
+  const isPaidAtDoor = before?.payment_status === 'pending' && sent.payment_status === 'completed';
+  const paid = isPaidAtDoor ? withoutGrowth(cloud, after, said) : said;
   const isSaidPaid = sent.payment_status === 'completed' && !isByAwaitedCheque(cloud, after, paid);
   const saidCents = paid.byCard ? 0 : paid.cents;
   const isPaidNow =

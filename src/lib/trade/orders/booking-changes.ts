@@ -57,6 +57,17 @@ export const withBookingChange = (source: unknown, change: BookingChange) => ({
 export const cutSinceCents = (source: unknown): number =>
   sumBy(asRecords(asRecord(source).bookingChanges), ({ cents }) => Math.max(0, 0 - Number(cents)));
 
+/** By how much others than `by` have added to it after this time. */
+export function grownSinceCents(source: unknown, since: string, by: string | null): number {
+  const unheard = asRecords(asRecord(source).bookingChanges).filter(
+    (each) => String(each.at) > since && each.by !== by,
+  );
+  return Math.max(
+    0,
+    sumBy(unheard, ({ cents }) => Number(cents)),
+  );
+}
+
 /** SQL over a row of `sales`. */
 export const bookingWasChangedSql = (sale = ''): string => `instr(${sale}source, '"bookingChanges"') > 0`;
 
