@@ -2,13 +2,14 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
+import { DAY_MS } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
-import type { Gathered } from '../messages/gathered.ts';
+import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { type Product, retireProduct } from './products.ts';
 
@@ -61,4 +62,40 @@ export function tellOfComeTooLate(cloud: Cloud, { store, by, news }: Gathered): 
     const quantity = sumBy(same, ({ quantity_change }) => quantity_change);
     if (product?.deleted_at) tell(cloud, { store, userId: by }, product, quantity);
   }
+}
+
+const LEFT_BEHIND = `SELECT p.name, total(quantity_base) AS quantity, total(quantity_base * price_cents) AS cents
+  FROM products p JOIN inventory_balances held ON held.product_id = p.id JOIN inventory_locations place ON place.id = held.location_id
+  WHERE p.catalog_id = @catalog AND p.deleted_at IS NULL AND quantity_base > 0 AND place.store_id = @store AND location_type <> 'warehouse'
+  GROUP BY p.id ORDER BY cents DESC`;
+
+const MOST_NAMED = 10;
+
+/** Call as an outlet gets another catalog. For a day that can be undone. */
+export function noteLeftCatalog(cloud: Cloud, { store, userId }: Worker): void {
+  const left = { kind: 'left_catalog', record_id: `${store.id}:${store.catalog_id}`, about: store.catalog_id };
+  gather(cloud, { ...left, store_id: store.id, user_id: userId }, DAY_MS);
+}
+
+/** Its tills show none of the old products any more, so no count asks for what there was. */
+export function tellOfLeftCatalog(cloud: Cloud, { store, by, about: catalog }: Gathered): void {
+  if (store.catalog_id === catalog) return;
+  const left = cloud.db.all<{ name: string; quantity: number; cents: number }>(LEFT_BEHIND, {
+    catalog,
+    store: store.id,
+  });
+  if (left.length === 0) return;
+  const name = displayName(cloud, by);
+  const worth = formatCurrency(Math.round(sumBy(left, ({ cents }) => cents)), store.currency_code);
+  const most = left.slice(0, MOST_NAMED).map((goods) => `${quantityText(goods.quantity)} × ${goods.name}`);
+  const others = left.length > MOST_NAMED ? ` and ${left.length - MOST_NAMED} other products` : '';
+  tellOf(cloud, {
+    store_id: store.id,
+    by,
+    type: 'withdrawn_goods',
+    subject: `Goods of an earlier catalog: ${name}`,
+    body: `${name} has given the outlet another catalog. Its tills no longer show these products, which were in stock, so no count will ask for them. Please see that they are counted as products of the new one.`,
+    at: cloud.nowIso(),
+    line: `${most.join(', ')}${others}, worth ${worth}`,
+  });
 }

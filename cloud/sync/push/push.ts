@@ -4,7 +4,7 @@ import { tellOfCheapPacks } from '../../catalog/cheap-packs.ts';
 import { tellOfOtherGoods } from '../../catalog/other-goods.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import { tellOfShortPrices } from '../../catalog/short-prices.ts';
-import { tellOfComeTooLate } from '../../catalog/withdrawn-goods.ts';
+import { tellOfComeTooLate, tellOfLeftCatalog } from '../../catalog/withdrawn-goods.ts';
 import { ADDRESSED_TABLES, type AddressedTable } from '../../core/audiences.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
@@ -122,6 +122,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     other_record: tellOfOtherRecord,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
+    left_catalog: tellOfLeftCatalog,
     cheap_terms: tellOfCheapTerms,
     cheap_packs: tellOfCheapPacks,
     other_goods: tellOfOtherGoods,
