@@ -39,6 +39,20 @@ test.each<[string, () => Promise<unknown>, number]>([
     1,
   ],
   [
+    'is paid by wallet, on a visit of which is heard later, by',
+    async () => {
+      await cashier.push(ledgerRow('debit', 16_000, { customer_id }));
+      await cloud.configure({ wallet_outcomes: true });
+      const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 16_000, store_id: rep.storeId, customer_id };
+      const { registration_proof } = await rep.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+      await rep.succeed('POST', '/payments/direct-receive', { ...wallet, visit_id: 'visit', registration_proof });
+      await rep.push(visit('visit'));
+      const [paid] = await cloud.rows('credit_transactions', { customer_id, type: 'mobile_money' });
+      expect(paid?.visit_id).toBe('visit');
+    },
+    1,
+  ],
+  [
     'sells by wallet to',
     async () => {
       await rep.push(visit('visit'));

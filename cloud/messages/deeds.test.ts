@@ -157,7 +157,9 @@ test.each([
   if (isUndone) await manager.succeed('POST', `${path}/${reset_id}/undo`);
   await pass(25);
   await manager.push();
-  expect(await readBy(owner, 'withdrawn_goods')).toEqual(told.map((line) => expect.stringContaining(line)));
+  expect(await readBy(await cloud.signIn('abena'), 'withdrawn_goods')).toEqual(
+    told.map((line) => expect.stringContaining(line)),
+  );
 });
 
 test('goods that no count asks for any more, as their product was deleted, are read about, packed ones too', async () => {

@@ -19,7 +19,7 @@ import { restoreAccountHolders } from '../customers/customers.ts';
 import { balanceOf, saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
 import { newsMsOf } from '../devices/syncs.ts';
-import { mayNameVisit } from '../field/awaited-visits.ts';
+import { awaitVisit, mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
 import { tellOfWorkAfterwards } from '../messages/earlier-pay.ts';
@@ -75,11 +75,20 @@ interface Why {
   notes: string;
 }
 
+/** The visit on which it was asked for, once that is here. What is booked under this id waits for it until then. */
+function visitOf(cloud: Cloud, { checkout, user_id }: Charge, id: string, is_payment: boolean): string | null {
+  const visit_id = firstText(asRecord(checkout).visit_id);
+  if (!visit_id || cloud.db.get('agent_visits', visit_id)) return visit_id;
+  awaitVisit(cloud, { id, visit_id, user_id, is_payment });
+  return null;
+}
+
 function writeLedger(cloud: Cloud, charge: Charge, type: string, amount_cents: number, why: Why) {
   const { customer_id, store_id, sale_id: transaction_id, user_id: recorded_by } = charge;
-  const visit_id = firstText(asRecord(charge.checkout).visit_id);
+  const id = why.id ?? newSyncUuid();
+  const visit_id = visitOf(cloud, charge, id, true);
   const row = { customer_id, store_id, transaction_id, recorded_by, visit_id, type, amount_cents, ...why };
-  return saveLedgerRow(cloud, { id: newSyncUuid(), ...row });
+  return saveLedgerRow(cloud, { ...row, id });
 }
 
 function takeStock(cloud: Cloud, store: Row<'stores'>, charge: Charge, vanId?: string): void {
@@ -141,8 +150,9 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
     },
   };
   const transaction = {
-    ...pick(checkout, ['subtotal_cents', 'tax_cents', 'visit_id', 'partner_id', 'price_book_id', 'notes']),
+    ...pick(checkout, ['subtotal_cents', 'tax_cents', 'partner_id', 'price_book_id', 'notes']),
     id,
+    visit_id: visitOf(cloud, charge, id, false),
     tenant_id: store_id,
     cashier_id: user_id,
     user_id,

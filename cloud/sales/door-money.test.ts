@@ -451,6 +451,17 @@ test.each<[string, JsonRecord | undefined, boolean, number[]]>([
   },
 );
 
+test('where store credit pays what somebody has added to an order at the door, its customer is asked whether they have paid that', async () => {
+  await cashier.push(ledgerRow('payment', -16_000));
+  await rep.push(visit('visit'), sale('order', 5, { ...AKUA, ...AT_DOOR, visit_id: 'visit' }));
+  const items = [{ id: 'order-line', quantity: 10 }];
+  await cloud.advanceClock(1000);
+  await rep.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+  const transaction = { id: 'order', payment_status: 'completed', metadata: { cash_paid_cents: 16_000 } };
+  await cashier.push(operation('transactions', { transaction }, 'update'));
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringContaining('160.00 of order #ORDER')]);
+});
+
 test('what was paid twice counts whole, though somebody has noted a pesewa of the same moment', async () => {
   const paid = (cash_paid_cents: number, client_timestamp: string) => ({
     ...sale('order', 5, { payment_status: 'completed', metadata: { cash_paid_cents } }),

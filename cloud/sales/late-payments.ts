@@ -21,6 +21,7 @@ import { heardSinceMs } from '../devices/syncs.ts';
 import { goesOnVisits, isPaidInShop, visitPaidOn } from '../field/visits.ts';
 import { uploadsOf } from '../members/members.ts';
 import { chargeBeforePayment, mayHaveAccount } from './account-debts.ts';
+import { tellOfCreditAtDoor } from './paid-at-door.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isVoided } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
@@ -367,7 +368,8 @@ function beyondCutCents(cloud: Cloud, { id, total_cents }: Transaction, cents: n
 function withoutGrowth(cloud: Cloud, order: Transaction, paid: SaidPayment): SaidPayment {
   const sale = cloud.db.get('sales', order.id);
   if (!sale || !isPaidOnWord(cloud, order)) return paid;
-  const grownCents = grownSinceCents(sale.source, toIso(heardSinceMs(cloud, sale.store_id)), cloud.workerId);
+  const heardMs = Math.min(heardSinceMs(cloud, sale.store_id), cloud.madeMsOf?.('payment_status') ?? Infinity);
+  const grownCents = grownSinceCents(sale.source, toIso(heardMs), cloud.workerId);
   const dueCents = leftToPay(cloud, sale);
   const cents = Math.max(paid.cents, dueCents - grownCents);
   if (cents >= dueCents) return paid;
@@ -411,9 +413,11 @@ export function followPayment(
       const apart = isOnSlipAlready(cloud, after, cardCents) ? undefined : true;
       notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
       save(cloud, 'sale_tenders', { id, late_card_by: null });
-    } else if (isOnAccountSince && !isPaidAhead)
+    } else if (isOnAccountSince && !isPaidAhead) {
       payOntoAccount(cloud, after, { ...paid, cents: ontoAccountCents }, paidAt);
-    else if (isNotDue)
+      const sale = cloud.db.get('sales', id);
+      if (sale && paid !== said) tellOfCreditAtDoor(cloud, sale);
+    } else if (isNotDue)
       notePaidTwice(cloud, id, { ...notDue, cents: notDueCents, visit_id: paidOnVisit(cloud, after, paidAt) });
     else {
       const cents = paid.byCard && isPaidSince ? beyondCutCents(cloud, after, paid.cents) : 0;
