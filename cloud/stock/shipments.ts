@@ -43,9 +43,12 @@ interface Route {
   to: Location;
 }
 
-/** A till has the products of its outlet's catalog: of any others nobody there would see the stock, or count it. */
-function requireKnownThere(cloud: Cloud, { name, catalog_id }: Row<'products'>, { from, to }: Route): void {
-  const outlet = cloud.db.get('stores', to.store_id);
+/**
+ * A till has the products of its outlet's catalog: of any others nobody there would see the stock, or count it. A delivery is unloaded by those
+ * who ordered it, also at a depot.
+ */
+function requireKnownThere(cloud: Cloud, { store }: Actor, { name, catalog_id }: Row<'products'>, { from, to }: Route) {
+  const outlet = from ? cloud.db.get('stores', to.store_id) : store;
   if (!outlet || from?.store_id === outlet.id || !catalog_id || catalog_id === outlet.catalog_id) return;
   throw invalid('product_id', `${name} is not in the catalog of ${outlet.name}. Take it off the list.`);
 }
@@ -62,7 +65,7 @@ export function addLines(
   for (const item of asRecords(items)) {
     const id = requireText(item, 'product_id');
     const product = requireProduct(cloud, actor.store.merchant_id, id);
-    requireKnownThere(cloud, product, route);
+    requireKnownThere(cloud, actor, product, route);
     const uom_id = firstText(item.uom_id, product.base_uom_id);
     const quantity = requirePositive(item, quantityField);
     const unit = unitOf(cloud, product, uom_id);

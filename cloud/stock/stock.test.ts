@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { MINUTE_MS } from '#lib/time.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoMemberId, demoProductId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
-import { create } from '../core/rows.ts';
+import { create, save } from '../core/rows.ts';
 import { operation, RICE } from '../testing/operations.ts';
 import { floorId } from './locations.ts';
 
@@ -188,22 +188,30 @@ test('goods of a withdrawn product are refused by name, and those on their way a
     expect((await office.call('POST', path, body)).body.error).toMatch(/^Perfumed rice.* is no longer sold/);
 });
 
-test("goods of another outlet's catalog are sent to a depot, and to no outlet whose tills would not have them", async () => {
+test("goods of another outlet's catalog reach no outlet whose tills would not have them, nor are they ordered there for a depot", async () => {
   const office = await cloud.signIn('kwabena');
+  const tafo = await cloud.signIn('kwabena', 'tafo');
   const { name, merchant_id, base_uom_id, price_cents } = await cloud.row('products', RICE);
   const { id: product_id } = cloud.cloud.write(() => {
     const { id: catalog_id } = create(cloud.cloud, 'catalogs', { merchant_id, name: 'Old Tafo' });
+    save(cloud.cloud, 'stores', { id: tafo.storeId, catalog_id });
     return create(cloud.cloud, 'products', { name, merchant_id, base_uom_id, price_cents, catalog_id });
   });
-  const order = (destination_location_id: string) =>
-    office.call('POST', '/consignments', { destination_location_id, items: [{ product_id, quantity_ordered: 50 }] });
-  const { body: delivery } = await order(warehouseId);
-  await office.succeed('POST', `/consignments/${delivery.id}/receive`);
+  const order = (destination_location_id: string, till = office) =>
+    till.call('POST', '/consignments', { destination_location_id, items: [{ product_id, quantity_ordered: 50 }] });
+  const { body: delivery } = await order(warehouseId, tafo);
+  await tafo.succeed('POST', `/consignments/${delivery.id}/receive`);
   const form = { source_location_id: warehouseId, items: [{ product_id, quantity: 50 }] };
 
-  const refusals = [await order(floorId(adum.id)), await office.call('POST', '/transfers', form)];
+  const refusals = [
+    await order(floorId(adum.id)),
+    await order(warehouseId),
+    await office.call('POST', '/transfers', form),
+  ];
   const error = `Perfumed rice 1 kg is not in the catalog of ${adum.name}. Take it off the list.`;
-  expect(refusals.map(({ status, body }) => [status, body.error])).toEqual([400, 400].map((status) => [status, error]));
+  expect(refusals.map(({ status, body }) => [status, body.error])).toEqual(
+    [400, 400, 400].map((status) => [status, error]),
+  );
 });
 
 test('nobody sends a delivery to the isolation, where whoever unloads it would not look', async () => {
