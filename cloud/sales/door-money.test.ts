@@ -462,6 +462,36 @@ test('where store credit pays what somebody has added to an order at the door, i
   expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringContaining('160.00 of order #ORDER')]);
 });
 
+describe('a card payment that is more than the order takes is on the slip once', () => {
+  const payByCard = (card_paid_cents: number) => {
+    const metadata = { card_paid_cents };
+    const transaction = { id: 'order', payment_status: 'completed', metadata };
+    return cashier.push(change('order', { metadata }), operation('transactions', { transaction }, 'update'));
+  };
+  const given = { id: 'order', payment_status: 'completed', metadata: { cash_paid_cents: 10_000 } };
+
+  test('where the order was cut unheard, and is raised again', async () => {
+    const orderBags = (quantity: number) => {
+      const items = [{ id: 'order-line', quantity }];
+      return rep.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+    };
+    await rep.push(visit('visit'), sale('order', 5, { ...AKUA, ...AT_DOOR, visit_id: 'visit' }));
+    await orderBags(1);
+    await payByCard(16_000);
+    await orderBags(5);
+    expect(onSlip()).toBe(16_000);
+  });
+
+  test('where its rest was paid in cash as well, and it is cancelled before its debt has come', async () => {
+    const metadata = { ...LATER.metadata, isPartial: true, amountReceivedCents: 6000 };
+    await rep.push(sale('order', 5, { ...AKUA, metadata }));
+    await rep.push(operation('transactions', { transaction: given }, 'update'));
+    await payByCard(10_000);
+    await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    expect([onSlip(), await owed()]).toEqual([10_000, -16_000]);
+  });
+});
+
 test('what was paid twice counts whole, though somebody has noted a pesewa of the same moment', async () => {
   const paid = (cash_paid_cents: number, client_timestamp: string) => ({
     ...sale('order', 5, { payment_status: 'completed', metadata: { cash_paid_cents } }),

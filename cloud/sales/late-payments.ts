@@ -361,6 +361,14 @@ function beyondCutCents(cloud: Cloud, { id, total_cents }: Transaction, cents: n
   return sale ? Math.max(0, most - Math.max(0, leftToPay(cloud, sale))) : 0;
 }
 
+/** What a card has paid too much is a case of its own, and none of what it has paid of the order, however that changes since. */
+function noteCardCase(cloud: Cloud, id: string, cents: number, at: string): void {
+  const metadata = asRecord(cloud.db.get('transactions', id)?.metadata);
+  const card_paid_cents = Math.max(0, byCardCents(metadata) - cents);
+  if (cents > 0) save(cloud, 'transactions', { id, metadata: { ...metadata, card_paid_cents } });
+  notePaidTwice(cloud, id, { at, cents, byCustomer: true, byCard: true, apart: true });
+}
+
 /**
  * No till has asked for what others have added since it heard last: that is still to be paid, and so the order goes onto its customer's account.
  * Who says less of an order as they knew it would keep the rest.
@@ -411,7 +419,8 @@ export function followPayment(
     const notDue = { at: paidAt, cents: saidCents, byCustomer: true } as const;
     if (cardCents > 0) {
       const apart = isOnSlipAlready(cloud, after, cardCents) ? undefined : true;
-      notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
+      if (apart && before && !isPaidOrCalledOff(cloud, before)) noteCardCase(cloud, id, cardCents, paidAt);
+      else notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
       save(cloud, 'sale_tenders', { id, late_card_by: null });
     } else if (isOnAccountSince && !isPaidAhead) {
       payOntoAccount(cloud, after, { ...paid, cents: ontoAccountCents }, paidAt);
@@ -422,7 +431,7 @@ export function followPayment(
     else {
       const cents = paid.byCard && isPaidSince ? beyondCutCents(cloud, after, paid.cents) : 0;
       notePaidAtDoor(cloud, id, paidAt, { saidCents });
-      notePaidTwice(cloud, id, { ...notDue, cents, byCard: true, apart: true });
+      noteCardCase(cloud, id, cents, paidAt);
     }
   }
 }
