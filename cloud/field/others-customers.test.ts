@@ -271,6 +271,14 @@ const askWallet = async (key: string) => {
 
 test.each<[string, () => Promise<unknown>, number]>([
   ['once', () => rep.push(pays('one'), allocation('one', 'order', 16_000, { customer_id })), 0],
+  [
+    'once, of which the shop has had a part meanwhile',
+    async () => {
+      await cashier.push(ledgerRow('payment', -6000, { customer_id, transaction_id: 'order' }));
+      await rep.push(pays('one'));
+    },
+    0,
+  ],
   ['by cheque', () => rep.push(pays('one', byCheque)), 0],
   ['by wallet', () => askWallet('one'), 0],
   [

@@ -12,8 +12,9 @@ import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { entriesNaming } from '../customers/ledger.ts';
+import { entriesNaming, type LedgerRow } from '../customers/ledger.ts';
 import { wasShownTo } from '../customers/shown-to.ts';
+import { heardSinceMs } from '../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { ROUNDING_CENTS } from '../sales/lines.ts';
@@ -120,14 +121,19 @@ interface Served {
 }
 
 /**
- * What was still due for the order before this payment, whoever had paid the rest. All that was taken in its name has paid it, whatever
- * became of that: whoever brings an order could else collect older debts under its name.
+ * What was still due for the order before this payment, as far as its taker could hear. All that was taken in its name has paid it,
+ * whatever became of that: whoever brings an order could else collect older debts under its name.
  */
-function dueBefore(cloud: Cloud, order: Row<'sales'>, paymentId: string): number {
+function dueBefore(cloud: Cloud, order: Row<'sales'>, payment: LedgerRow): number {
+  const heardAt = toIso(heardSinceMs(cloud, order.store_id, payment.recorded_by));
+  const isTheirs = (entry: LedgerRow) =>
+    entry.recorded_by === payment.recorded_by || (entry.visit_id !== null && entry.visit_id === payment.visit_id);
   const named = entriesNaming(cloud, order.id).filter(
     (row) => PAYMENT_ENTRIES.includes(row.type) && !isBeyondSale(row),
   );
-  const taken = named.filter((entry) => entry.id !== paymentId && clearingOf(entry) !== 'bounced');
+  const taken = named
+    .filter((entry) => entry.id !== payment.id && clearingOf(entry) !== 'bounced')
+    .filter((entry) => entry.created_at <= heardAt || isTheirs(entry));
   const isOfOthers = (share: JsonRecord) => !named.some(({ id }) => id === share.credit_transaction_id);
   const shares = allocationsOf(cloud, order.id).filter((share) => share.status === 'applied' && isOfOthers(share));
   const { tender_cents = 0, store_credit_cents = 0, settled = 0 } = cloud.db.get('sale_tenders', order.id) ?? {};
@@ -141,8 +147,7 @@ function paidOrderOf(cloud: Cloud, { id, transaction_id }: Served): Row<'sales'>
   const order = cloud.db.get('sales', transaction_id);
   const payment = order && cloud.db.get('credit_transactions', id);
   const isBeyond =
-    payment &&
-    (isBeyondSale(payment) || 0 - payment.amount_cents > dueBefore(cloud, order, payment.id) + ROUNDING_CENTS);
+    payment && (isBeyondSale(payment) || 0 - payment.amount_cents > dueBefore(cloud, order, payment) + ROUNDING_CENTS);
   return isBeyond ? undefined : order;
 }
 

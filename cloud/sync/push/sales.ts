@@ -297,10 +297,8 @@ function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Ro
   const payment = paidBesides(cloud, known).find(({ id }) => !paidBefore.has(id));
   if (payment) authored.found.set('payment', payment);
   const onAccount = cloud.db.get('credit_transactions', firstText(payment?.id));
-  // What was not due any more is for no order.
-  const { store_id, customer_id } = known;
-  if (payment)
-    tellOfOthersCustomer(cloud, onAccount ?? { store_id, customer_id, visit_id: firstText(payment.visit_id) });
+  // Anything else is a case until its customer has it back.
+  if (onAccount) tellOfOthersCustomer(cloud, onAccount);
   if (onAccount?.tender === 'card') awaitReason(authored, onAccount);
   const after = cloud.db.get('sales', known.id);
   if (!before || !after) return;
