@@ -17,6 +17,7 @@ import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { countedSince, moveStock } from '../stock/movements.ts';
 import { mayHaveAccount } from './account-debts.ts';
+import { notePaidUnheard } from './late-payments.ts';
 import { hasShortPickDecision } from './lines.ts';
 import { endCasesOfPacked, notePaidTwice } from './paid-twice.ts';
 import { isVoided, takeReturnCreditsBack } from './returns.ts';
@@ -59,9 +60,8 @@ export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerR
  * order of which it found nothing, it has given back no more than that.
  */
 export function letVoidReplaceCancellation(cloud: Cloud, saleId: string, paidOutCents = Infinity): void {
-  const sale = cloud.db.get('sales', saleId);
-  if (!sale || !CANCELLED.includes(sale.lifecycle_status) || cloud.db.get('transactions', saleId)?.outcome !== 'voided')
-    return;
+  const [sale, voided] = [cloud.db.get('sales', saleId), cloud.db.get('transactions', saleId)];
+  if (!sale || !CANCELLED.includes(sale.lifecycle_status) || voided?.outcome !== 'voided') return;
   takeReturnCreditsBack(cloud, saleId);
   // None was given where the debt has yet to arrive.
   const credit = entryOf(cloud, { id: cancelCreditIdForSale(saleId), store_id: sale.store_id, type: 'adjustment' });
@@ -73,6 +73,7 @@ export function letVoidReplaceCancellation(cloud: Cloud, saleId: string, paidOut
       notes: 'Given back when the order was voided',
     });
   save(cloud, 'sales', { id: saleId, lifecycle_status: 'voided' });
+  notePaidUnheard(cloud, voided);
 }
 
 /**

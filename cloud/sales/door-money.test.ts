@@ -178,6 +178,19 @@ describe('not due any more', () => {
   const voidAll = (refundedBy: JsonRecord, knownCents = 0) =>
     manager.push(sale('order', 5, { ...AKUA, ...voided(ago(0), refundedBy, knownCents) }));
 
+  test.each([false, true])(
+    'cash waits where an order is voided by a till that had heard of no payment, nor that it was cancelled: %s',
+    async (isCancelled) => {
+      const before = inDrawers();
+      await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), paid(16_000));
+      if (isCancelled) await cancel();
+      await voidAll({});
+      const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+      expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, byCustomer: true }]);
+      expect([inDrawers() - before, await owed()]).toEqual([16_000, 0]);
+    },
+  );
+
   test.each<[string, () => Promise<unknown>, open: number, way?: string]>([
     ['given back with all others by a void that had not heard of it', () => voidAll({ cash: 16_000 }), 1],
     ['left out of what a void gives back', () => voidAll({ cash: 12_800 }, 3200), 0],
