@@ -683,6 +683,15 @@ test.each<[string, () => Promise<unknown>, object]>([
     { cents: 6400 },
   ],
   ['cancelled', () => manager.succeed('POST', '/orders/order/cancel', { reason: 'Not needed' }), { cents: 16_000 }],
+  [
+    'charged to an account and voided',
+    async () => {
+      await rep.push(ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), transaction_id: 'order' }));
+      await pass(0.1);
+      await manager.push(sale('order', 5, { ...AKUA, outcome: 'voided', ...voided(ago(0), {}) }));
+    },
+    { cents: 16_000 },
+  ],
 ])(
   'what the card terminal has paid too much for an order that was %s unheard is a case',
   async (_, meanwhile, left) => {

@@ -5,6 +5,7 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { codCollectCreditIdForSale, missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { openChequeCents } from '#lib/trade/money/ledger-rows.ts';
+import { onTerminalSlipCents } from '#lib/trade/money/movements.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { inAllCents, refundsOf } from '#lib/trade/money/refunds.ts';
@@ -265,7 +266,7 @@ const isOnSlipAlready = (cloud: Cloud, order: Transaction, cents: number): boole
   undoingOf(order) === 'void' &&
   asRecord(order.metadata).cardPaidBy === cloud.workerId &&
   cloud.db.get('sale_tenders', order.id)?.card_by === saidBy(cloud) &&
-  byCardCents(order.metadata) >= cents &&
+  onTerminalSlipCents(order, entriesNaming(cloud, order.id)) >= cents &&
   paidTwiceOf(order).length === 0;
 
 /** Each collection of an order has the next id. Null where this one is here already, as its till tells of it again. */

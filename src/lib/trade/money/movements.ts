@@ -191,6 +191,9 @@ function ofTerminal(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[
   return [rowOf(inTheShop(sale), { ...paid, at: firstText(paidAt, cardPaidAt) })];
 }
 
+export const onTerminalSlipCents = (sale: TradeFacts, entries: readonly EntryFacts[]): number =>
+  sumBy(ofTerminal(sale, entries), ({ cents }) => cents);
+
 /** Also where nothing else is paid yet. */
 function ofSpentCredit(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   if (sale.total_cents <= 0 || isGoneUnnoted(sale)) return [];
