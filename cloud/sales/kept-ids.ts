@@ -31,6 +31,7 @@ const NEWS_OF_SALES = [
   'earlier_prices',
   'earlier_pay:order',
   'sold_before',
+  'unknown_goods',
   'unpaid_goods',
   'paid_at_door',
   'not_handed_over',

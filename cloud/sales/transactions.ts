@@ -46,6 +46,7 @@ import {
 } from './returns.ts';
 import { isTakenHome, refreshSale } from './sale-state.ts';
 import { deliveryTimes, laterStage, stageMetadata } from './stages.ts';
+import { noteUnknownGoods } from './unknown-goods.ts';
 
 type Transaction = Row<'transactions'>;
 
@@ -445,7 +446,10 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   if (!before) saveLines(cloud, after, lines, isSale);
 
   if (isSale) {
-    if (!before) noteLowPrices(cloud, store, after);
+    if (!before) {
+      noteLowPrices(cloud, store, after);
+      noteUnknownGoods(cloud, store, after);
+    }
     projectSale(cloud, store, after, upload);
     followSale(cloud, before, after, sent);
     if (!before && !isTakenHome(cloud, after.id)) keepIds(cloud, after.id);

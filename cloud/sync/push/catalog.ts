@@ -161,7 +161,7 @@ function listingOf(authored: AuthoredOperation) {
   });
   const asked = isFlagOn(named.is_active ?? listing?.is_active ?? true);
   const isActive = authored.kind !== 'delete' && !product?.deleted_at && asked;
-  if (product && isActive && product.catalog_id !== authored.actor.store.catalog_id) {
+  if (product && (isActive || !listing) && product.catalog_id !== authored.actor.store.catalog_id) {
     throw conflict("OFF_CATALOG_LISTING: this product is not in the outlet's catalog.", 'OFF_CATALOG_LISTING');
   }
   return { named, product, isActive, store_id: authored.actor.store.id, product_id: requireText(named, 'product_id') };

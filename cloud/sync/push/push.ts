@@ -31,6 +31,7 @@ import { tellOfOwedTooMuch } from '../../sales/owed-too-much.ts';
 import { tellOfUnpaidAtDoor } from '../../sales/paid-at-door.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfNotHandedOver, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
+import { tellOfUnknownGoods } from '../../sales/unknown-goods.ts';
 import { tellOfUnpaidGoods } from '../../sales/unpaid-goods.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
 import { tellOfOtherRecord } from '../../stock/other-record.ts';
@@ -112,6 +113,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     paid_at_door: tellOfUnpaidAtDoor,
     agreed_prices: tellApprover,
     sold_before: noteSoldBefore,
+    unknown_goods: tellOfUnknownGoods,
     given_credit: tellOfGivenCredit,
     owed_too_much: tellOfOwedTooMuch,
     delivered_in_vain: tellOfPackedAsItWas,
