@@ -14,21 +14,35 @@ const WAS_SHOWN = `SELECT 1 FROM customers c WHERE id = @customer AND (
     WHERE stop.customer_id = c.id AND route.agent_user_id = @user AND (stop.deleted_at IS NULL OR stop.deleted_at > @since)
       AND (route.route_date IS NULL OR route.route_date BETWEEN @from AND @until)))`;
 
+function isShownSince(
+  cloud: Cloud,
+  user: string,
+  { id: customer, store_id }: Row<'customers'>,
+  since: string,
+): boolean {
+  const dayOf = (ms: number) => businessDateInTimezone(ms, cloud.db.get('stores', store_id)?.timezone);
+  const days = { from: dayOf(Date.parse(since)), until: dayOf(cloud.now()) };
+  return Boolean(cloud.db.first(WAS_SHOWN, { customer, user, since, ...days }));
+}
+
+const isOfAll = (cloud: Cloud, user: string, { store_id, primary_owner_id: owner }: Row<'customers'>): boolean =>
+  owner === null || owner === user || membershipOf(cloud, store_id, user)?.role !== 'agent';
+
 /**
  * Whether this person's till can have shown them the customer at some time since it was last in touch, or since `since`. A Sales Rep is
  * shown their own, those whom they cover, those on their round, and those in nobody's book. Whatever they do with others comes from
  * no till.
  */
-export function wasShownTo(
-  cloud: Cloud,
-  user: string,
-  { id: customer, store_id, primary_owner_id: owner }: Row<'customers'>,
-  since?: string,
-): boolean {
-  if (owner === null || owner === user || membershipOf(cloud, store_id, user)?.role !== 'agent') return true;
-  const heard = toIso(heardSinceMs(cloud, store_id, user));
-  const from = since && since < heard ? since : heard;
-  const dayOf = (ms: number) => businessDateInTimezone(ms, cloud.db.get('stores', store_id)?.timezone);
-  const days = { from: dayOf(Date.parse(from)), until: dayOf(cloud.now()) };
-  return Boolean(cloud.db.first(WAS_SHOWN, { customer, user, since: from, ...days }));
+export function wasShownTo(cloud: Cloud, user: string, customer: Row<'customers'>, since?: string): boolean {
+  const heard = toIso(heardSinceMs(cloud, customer.store_id, user));
+  return isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, since && since < heard ? since : heard);
+}
+
+/**
+ * Whoever looks after a customer that somebody's till still showed them, but would not any more: they know best what is right. None
+ * where it would.
+ */
+export function newOwnerOf(cloud: Cloud, user: string, customer: Row<'customers'>): Row<'store_members'> | undefined {
+  if (isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, cloud.nowIso())) return undefined;
+  return membershipOf(cloud, customer.store_id, String(customer.primary_owner_id));
 }

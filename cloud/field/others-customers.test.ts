@@ -332,3 +332,22 @@ test('whoever says in a colleague’s name to have brought in their new customer
   expect((await cloud.row('customers', customer_id)).created_by).toBe(rep.userId);
   expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringContaining('counts for Yaw Darko')]);
 });
+
+test('what a Sales Rep does on a phone that still takes a customer for theirs is read by whoever has them now', async () => {
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
+  const ama = { name: 'Ama', phone: '0244000101', address: 'Ring Road 5' };
+  await rep.push(operation('customers', { id: customer_id, ...ama, primary_owner_id: rep.userId }));
+  const second = await cloud.signIn('yaw');
+  await second.pull();
+  await cloud.advanceClock(60_000);
+  await give('transfer', { to_owner_id: cashier.userId });
+  await rep.pull();
+  const { version: base_version } = await cloud.row('customers', customer_id);
+  await second.push(
+    operation('customers', { id: customer_id, address: 'House 7', base_version }, 'update'),
+    visit('visit', { customer_id }),
+    ledgerRow('payment', -3200, ofHers),
+  );
+  expect(await readBy(manager)).toEqual([]);
+  expect(await readBy(cashier)).toEqual([expect.stringMatching(/customer Ama/), expect.stringMatching(/House 7/)]);
+});

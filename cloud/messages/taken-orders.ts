@@ -13,7 +13,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming, type LedgerRow } from '../customers/ledger.ts';
-import { wasShownTo } from '../customers/shown-to.ts';
+import { newOwnerOf, wasShownTo } from '../customers/shown-to.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
@@ -168,10 +168,16 @@ export function tellOfNotBrought(cloud: Cloud, { store, by, about }: Gathered): 
   if (order && ![order.cashier_id, broughtBy].includes(by)) tellAsServed(cloud, store, by, order.customer_id);
 }
 
-function tellAsServed(cloud: Cloud, store: Row<'stores'>, by: string, customerId: string | null): void {
+function tellAsServed(
+  cloud: Cloud,
+  store: Row<'stores'>,
+  by: string,
+  customerId: string | null,
+  readers?: Row<'store_members'>[],
+): void {
   const customer = cloud.db.get('customers', survivorId(cloud, 'customers', customerId));
-  if (customer)
-    tellAsTaken(cloud, store, { by, what: `customer ${customer.name}`, of: customer.primary_owner_id, how: 'served' });
+  const served = customer && { by, what: `customer ${customer.name}`, of: customer.primary_owner_id, how: 'served' };
+  if (served) tellAsTaken(cloud, store, served, readers);
 }
 
 /**
@@ -191,8 +197,11 @@ export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   // Whoever has set out to a customer finishes there, though their phone hears of a change meanwhile.
   const yesterday = toIso(cloud.now() - DAY_MS);
   const isOfToday = visit && visit.started_at > yesterday;
-  if (!store || wasShownTo(cloud, rep, customer, isOfToday ? yesterday : undefined)) return;
-  if (order && isCarried(order)) {
+  if (!store) return;
+  if (wasShownTo(cloud, rep, customer, isOfToday ? yesterday : undefined)) {
+    const newOwner = newOwnerOf(cloud, rep, customer);
+    if (newOwner) tellAsServed(cloud, store, rep, customer.id, [newOwner]);
+  } else if (order && isCarried(order)) {
     const news = { kind: 'not_brought', record_id: `${order.id}:${rep}`, store_id, user_id: rep, about: order.id };
     gather(cloud, news, BROUGHT_WITHIN_MS);
   } else tellAsServed(cloud, store, rep, customer.id);
@@ -222,7 +231,12 @@ interface Taken {
   how: string;
 }
 
-export function tellAsTaken(cloud: Cloud, store: Row<'stores'>, { by, what, of, cents, how }: Taken): void {
+export function tellAsTaken(
+  cloud: Cloud,
+  store: Row<'stores'>,
+  { by, what, of, cents, how }: Taken,
+  readers?: Row<'store_members'>[],
+): void {
   const name = displayName(cloud, by);
   const amount = cents === undefined ? '' : ` ${formatCurrency(cents, store.currency_code)},`;
   const deed = {
@@ -234,5 +248,5 @@ export function tellAsTaken(cloud: Cloud, store: Row<'stores'>, { by, what, of, 
     at: cloud.nowIso(),
     line: `${what}${of ? ` of ${displayName(cloud, of)}` : ''},${amount} ${how}`,
   };
-  tellOf(cloud, deed);
+  tellOf(cloud, deed, readers);
 }

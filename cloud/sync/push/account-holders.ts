@@ -10,7 +10,7 @@ import { customerKindOf, customerPhonesMatch } from '#lib/trade/people/phone-key
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
-import { wasShownTo } from '../../customers/shown-to.ts';
+import { newOwnerOf, wasShownTo } from '../../customers/shown-to.ts';
 import { heardSinceMs } from '../../devices/syncs.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOfEarlierPay } from '../../messages/earlier-pay.ts';
@@ -64,23 +64,32 @@ export function tellOfOtherHolder(authored: AuthoredOperation, customer: Row<'cu
   const isSameKind = customerKindOf(edited.party_type) === customerKindOf(customer.party_type);
   // Packers and couriers read all of the name.
   const isUnchanged = isSamePhone && name === customer.name && isSameKind;
-  const isOthers = !isUnchanged && !wasShownTo(cloud, worker.userId, customer);
-  if (isSamePhone && isSameName && !isOthers) return;
+  const newOwner = isUnchanged ? undefined : newOwnerOf(cloud, worker.userId, customer);
+  const isOthers = newOwner !== undefined && !wasShownTo(cloud, worker.userId, customer);
   const now = withPhone(edited.name, after) + (isSameKind ? '' : `, a ${customerKindOf(edited.party_type)}`);
+  const line = `${accountText(authored, customer)}, now ${now}`;
+  if (newOwner && !isOthers) tellAsChanged(authored, worker.userId, line, [newOwner]);
+  if (isSamePhone && isSameName && !isOthers) return;
   const isServed = !isSamePhone && hasTerms(authored, customer);
   if (cents === 0 && !isServed && !isOthers) noteOtherHolder(authored, customer, now);
-  else tellAsChanged(authored, worker.userId, `${accountText(authored, customer)}, now ${now}`);
+  else tellAsChanged(authored, worker.userId, line);
 }
 
-function tellAsChanged({ cloud, actor }: AuthoredOperation, by: string, line: string): void {
-  tellOf(cloud, {
+function tellAsChanged(
+  { cloud, actor }: AuthoredOperation,
+  by: string,
+  line: string,
+  readers?: Row<'store_members'>[],
+): void {
+  const deed = {
     store_id: actor.store.id,
     by,
     type: 'other_phone',
     subject: `Names and phone numbers of customers changed by ${displayName(cloud, by)}`,
     body: `Whoever has the new name or number is now taken for the customer, with their store credit or debt. Please see whether it is still the same person.`,
     line,
-  });
+  };
+  tellOf(cloud, deed, readers);
 }
 
 /** Whoever looks for them reads the notes, too. */
@@ -94,15 +103,18 @@ export function tellOfOtherAddress(authored: AuthoredOperation, customer: Row<'c
   // Whoever visits them first says where they are.
   const isElsewhere = latitude !== null && (edited.latitude !== latitude || edited.longitude !== longitude);
   if (placeText(edited) === placeText(customer) && !isElsewhere) return;
-  if (wasShownTo(cloud, worker.userId, customer)) return;
-  tellOf(cloud, {
+  const newOwner = newOwnerOf(cloud, worker.userId, customer);
+  if (!newOwner) return;
+  const deed = {
     store_id: actor.store.id,
     by: worker.userId,
     type: 'other_phone',
     subject: `Addresses of customers changed by ${displayName(cloud, worker.userId)}`,
     body: 'These customers are in the book of a colleague. What they order is delivered to where their entry says. Please ask them whether that is right.',
     line: `${withPhone(name, phone)}: ${placeText(edited)}, before ${placeText(customer)}`,
-  });
+  };
+  // Their phone may have had no network as the customer was given to a colleague.
+  tellOf(cloud, deed, wasShownTo(cloud, worker.userId, customer) ? [newOwner] : undefined);
 }
 
 /** A till without a network may still have their debt. */
