@@ -483,13 +483,15 @@ describe('a card payment that is more than the order takes is on the slip once',
   };
   const given = { id: 'order', payment_status: 'completed', metadata: { cash_paid_cents: 10_000 } };
 
-  test('where the order was cut unheard, and is raised again', async () => {
+  test('where the order was cut unheard, its till says so once more, and it is raised again', async () => {
     const orderBags = (quantity: number) => {
       const items = [{ id: 'order-line', quantity }];
       return rep.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
     };
     await rep.push(visit('visit'), sale('order', 5, { ...AKUA, ...AT_DOOR, visit_id: 'visit' }));
     await orderBags(1);
+    await payByCard(16_000);
+    await cloud.advanceClock(60_000);
     await payByCard(16_000);
     await orderBags(5);
     expect(onSlip()).toBe(16_000);

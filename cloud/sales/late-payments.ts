@@ -241,7 +241,9 @@ function byCardNotDue(cloud: Cloud, before: Transaction, { cents, byCard }: Said
   if (!byCard || (isDue && !isPaidOrCalledOff(cloud, before))) return 0;
   const tender = cloud.db.get('sale_tenders', before.id);
   const isOwn = tender?.paid_by === cloud.workerId && tender.paid_said_by === saidBy(cloud);
-  return Math.max(0, untoldCents(cloud, before.id, { cents, byCard }) - (isOwn ? byCardCents(before.metadata) : 0));
+  const ownCases = paidTwiceOf(before).filter((each) => each.byCard && each.by === cloud.workerId);
+  const knownCents = isOwn ? byCardCents(before.metadata) + sumBy(ownCases, (each) => each.cents) : 0;
+  return Math.max(0, untoldCents(cloud, before.id, { cents, byCard }) - knownCents);
 }
 
 /** Its debt and its cheque may still come, and a till that says no more may only have heard that this has cleared. */
