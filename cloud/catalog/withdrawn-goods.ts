@@ -64,26 +64,25 @@ export function tellOfComeTooLate(cloud: Cloud, { store, by, news }: Gathered): 
   }
 }
 
-const LEFT_BEHIND = `SELECT p.name, total(quantity_base) AS quantity, total(quantity_base * price_cents) AS cents
+/** Tills show the products of their outlet's catalog, at its own places and at all depots of the business. */
+const ON_NO_TILL = `SELECT p.name, total(quantity_base) AS quantity, total(quantity_base * price_cents) AS cents
   FROM products p JOIN inventory_balances held ON held.product_id = p.id JOIN inventory_locations place ON place.id = held.location_id
-  WHERE p.catalog_id = @catalog AND p.deleted_at IS NULL AND quantity_base > 0 AND place.store_id = @store AND location_type <> 'warehouse'
+  WHERE p.catalog_id = @catalog AND p.deleted_at IS NULL AND quantity_base > 0
+    AND (place.store_id = @store OR location_type = 'warehouse')
+    AND NOT EXISTS (SELECT 1 FROM stores WHERE catalog_id = @catalog AND (location_type = 'warehouse' OR id = @store))
   GROUP BY p.id ORDER BY cents DESC`;
 
 const MOST_NAMED = 10;
 
 /** Call as an outlet gets another catalog. For a day that can be undone. */
-export function noteLeftCatalog(cloud: Cloud, { store, userId }: Worker): void {
-  const left = { kind: 'left_catalog', record_id: `${store.id}:${store.catalog_id}`, about: store.catalog_id };
-  gather(cloud, { ...left, store_id: store.id, user_id: userId }, DAY_MS);
+export function noteLeftCatalog(cloud: Cloud, { store, userId: user_id }: Worker): void {
+  const { id: store_id, catalog_id: about } = store;
+  gather(cloud, { kind: 'left_catalog', record_id: `${store_id}:${about}`, about, store_id, user_id }, DAY_MS);
 }
 
-/** Its tills show none of the old products any more, so no count asks for what there was. */
 export function tellOfLeftCatalog(cloud: Cloud, { store, by, about: catalog }: Gathered): void {
-  if (store.catalog_id === catalog) return;
-  const left = cloud.db.all<{ name: string; quantity: number; cents: number }>(LEFT_BEHIND, {
-    catalog,
-    store: store.id,
-  });
+  const of = { catalog, store: store.id };
+  const left = cloud.db.all<{ name: string; quantity: number; cents: number }>(ON_NO_TILL, of);
   if (left.length === 0) return;
   const name = displayName(cloud, by);
   const worth = formatCurrency(Math.round(sumBy(left, ({ cents }) => cents)), store.currency_code);
@@ -93,8 +92,8 @@ export function tellOfLeftCatalog(cloud: Cloud, { store, by, about: catalog }: G
     store_id: store.id,
     by,
     type: 'withdrawn_goods',
-    subject: `Goods of an earlier catalog: ${name}`,
-    body: `${name} has given the outlet another catalog. Its tills no longer show these products, which were in stock, so no count will ask for them. Please see that they are counted as products of the new one.`,
+    subject: `Goods that no till shows any more: ${name}`,
+    body: `${name} has given the outlet another catalog. These goods of the earlier one were in stock, and no count will ask for them now. Please see where they are.`,
     at: cloud.nowIso(),
     line: `${most.join(', ')}${others}, worth ${worth}`,
   });
