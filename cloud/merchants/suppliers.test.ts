@@ -95,6 +95,8 @@ const [REAL, OTHER] = ['0244812717', '0209990001'];
 test.each<[string, number, object, object?]>([
   ['who has another number before their own', 1, { contact_phone: `${OTHER} / ${REAL}` }],
   ['whose orders go to another address', 1, { contact_email: 'mills@else.example' }],
+  ['of whom somebody notes another number', 1, { description: `For payments: ${OTHER}` }],
+  ['who has moved', 0, { address: '12 Harbour Road, P.O. Box 1234', description: `Also by ${REAL}` }],
   ['whose address is gone, so that another can follow', 1, { contact_email: null }],
   ['whose name somebody else has now', 1, { name: 'Mills (old)' }, { name: 'Aveyime Mills', contact_phone: OTHER }],
   [
@@ -111,6 +113,20 @@ test.each<[string, number, object, object?]>([
   await keeper.succeed('PATCH', `${SUPPLIERS}/${id}`, change);
   if (added) await keeper.succeed('POST', SUPPLIERS, added);
   expect(await readBy(owner)).toHaveLength(told);
+});
+
+test.each([
+  ['another name, with another number', OTHER, 1],
+  ['another name, with their own number', REAL, 0],
+])('the others who run the outlet read of a supplier who is removed, and added under %s: %i', async (...of) => {
+  const [, contact_phone, told] = of;
+  const [owner, keeper] = [await cloud.signIn('abena'), await signInKeeper()];
+  const { id } = await owner.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills', contact_phone: REAL });
+  await keeper.succeed('DELETE', `${SUPPLIERS}/${id}`);
+  await keeper.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills Ltd', contact_phone });
+  await pass(25);
+  await manager.push();
+  expect(await readBy(await cloud.signIn('abena'), 'supplier_phone')).toHaveLength(told);
 });
 
 /** Each supplier bears the same name, and is removed before the next one is added. Null has no number. */
