@@ -74,13 +74,13 @@ interface Sold {
   isSold(unit: Unit): boolean;
 }
 
-/** The least that the outlet charged between two times. */
-export function leastPriceAtOutlet(
+/** All that the outlet charged between two times. */
+export function pricesAtOutlet(
   cloud: Cloud,
   store_id: string,
   { product, stack, soldAt, isSold }: Sold,
   times: Times,
-): number {
+): number[] {
   const unit: Unit = stack ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
   const priced = pricedAtOutlet(cloud, store_id, product, unit);
   const optionsOf = (option: Option | undefined) =>
@@ -88,7 +88,7 @@ export function leastPriceAtOutlet(
   const [owns, ofBases] = [optionsOf(priced.own), optionsOf(priced.ofBase)];
   const caps = pricedBetween(cloud, 'store_settings', priced.settings, ...times);
   const units = stack ? pricedBetween(cloud, 'product_uom_stacks', stack, ...times) : [];
-  const cents = pricedBetween(cloud, 'products', product, ...times).flatMap((product) => {
+  return pricedBetween(cloud, 'products', product, ...times).flatMap((product) => {
     // A till of an earlier build holds a percentage to the cap, and a fixed price to none. What lasts is no such price.
     const settingsThen = times[2] || product?.discount_percentage ? caps : [...caps, undefined];
     return [unit, ...units].flatMap((unit) =>
@@ -105,7 +105,6 @@ export function leastPriceAtOutlet(
       ),
     );
   });
-  return Math.min(...cents);
 }
 
 /** Of one base unit. */

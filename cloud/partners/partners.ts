@@ -78,9 +78,18 @@ function servedBetween(cloud: Cloud, store: Store, id: string | null, times: Tim
   return isServed ? partnersBetween(cloud, id, times) : [];
 }
 
-/** What a sale may have come to before a coupon took all but this share of it. Tills round each line. */
-export const beforeCoupon = (totalCents: number, leftShare: number): number =>
-  leftShare > 0 ? Math.round(totalCents / leftShare) + MOST_ROUNDED_CENTS : Infinity;
+export interface SoldGoods {
+  total_cents: number;
+  /** What the outlet asks for them. */
+  goods_cents: number;
+}
+
+/**
+ * What a sale may have come to before a coupon took all but this share of it. Tills round each line. Whoever pays more than a coupon
+ * leaves has no more goods for that.
+ */
+export const beforeCoupon = ({ total_cents, goods_cents }: SoldGoods, leftShare: number): number =>
+  Math.min(goods_cents, leftShare > 0 ? Math.round(total_cents / leftShare) : Infinity) + MOST_ROUNDED_CENTS;
 
 interface Sold extends Pick<Row<'transactions'>, 'customer_id' | 'partner_id' | 'price_book_id' | 'created_at'> {
   /** Before a coupon: tills ask for a least order by that. */
@@ -149,7 +158,7 @@ export function couponPercentOf(
   cloud: Cloud,
   store: Store,
   code: string,
-  { customer_id, created_at, total_cents }: Row<'transactions'>,
+  { customer_id, created_at, ...sold }: Row<'transactions'> & SoldGoods,
   times: Times,
 ): number {
   const coupon = cloud.db.find('coupons', { merchant_id: store.merchant_id, code: code.toUpperCase() });
@@ -164,7 +173,7 @@ export function couponPercentOf(
     );
   const percents = pricedBetween(cloud, 'coupons', coupon, ...times).map((then) => {
     if (!then?.partner_id || !isValidOn(store, then, created_at)) return 0;
-    return isTheirs(then.partner_id, beforeCoupon(total_cents, 1 - then.percent_off / 100)) ? then.percent_off : 0;
+    return isTheirs(then.partner_id, beforeCoupon(sold, 1 - then.percent_off / 100)) ? then.percent_off : 0;
   });
   return Math.max(...percents, 0);
 }

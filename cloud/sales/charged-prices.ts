@@ -3,15 +3,15 @@
 import { roundQuantity } from '#lib/quantity.ts';
 import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
-import { firstText } from '#lib/values.ts';
-import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
+import { firstText, sumBy } from '#lib/values.ts';
+import { priceAtOutlet, pricesAtOutlet } from '../catalog/outlet-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { pricedBetween, type Times } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { beforeCoupon, couponPercentOf, wasServedBy } from '../partners/partners.ts';
-import { baseOf, MOST_ROUNDED_CENTS, TOLERANCE } from './lines.ts';
+import { baseOf, linesOf, MOST_ROUNDED_CENTS, TOLERANCE } from './lines.ts';
 
 type Transaction = Row<'transactions'>;
 type Line = Row<'transaction_items'>;
@@ -66,21 +66,32 @@ function whenSold({ created_at }: Transaction, sinceMs: number): [fromMs: number
   return soldMs > sinceMs ? [Math.max(sinceMs, hourMs - HOUR_MS), hourMs + HOUR_MS] : undefined;
 }
 
+function pricesOf(cloud: Cloud, { sale, product, unit: stack, packs }: Asked, times: Times): number[] {
+  const soldAt = whenSold(sale, times[0]) ?? times;
+  // A pack that has become smaller costs less, and was never sold with what it had held before.
+  const isSold = (then: Pick<Unit, 'conversion_factor'>) => !packs || isOfSize(packs, then);
+  return pricesAtOutlet(cloud, sale.store_id, { product, stack, soldAt, isSold }, times);
+}
+
+/** The most that the unit has cost in that time. */
+const mostPrices = (cloud: Cloud, times: Times): Prices => ({
+  times,
+  of: (asked) => Math.max(0, ...pricesOf(cloud, asked, times)),
+});
+
 /** The least that the unit has cost in that time. A coupon takes nothing off a book's price. */
-const leastPrices = (cloud: Cloud, times: Times, couponShare: number): Prices => ({
+const leastPrices = (cloud: Cloud, times: Times, couponShare: number, goods_cents: number): Prices => ({
   times,
   of({ sale, product, unit, packs }) {
-    const { store_id, price_book_id } = sale;
+    const { store_id, price_book_id, total_cents } = sale;
     const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
-    const listed_cents = beforeCoupon(sale.total_cents, couponShare);
+    const listed_cents = beforeCoupon({ total_cents, goods_cents }, couponShare);
     const isServed = unit && store && wasServedBy(cloud, store, { ...sale, listed_cents }, times);
     const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
     const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
     const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
     const soldAt = whenSold(sale, times[0]) ?? times;
-    // A pack that has become smaller costs less, and was never sold with what it had held before.
-    const isSold = (then: Pick<Unit, 'conversion_factor'>) => !packs || isOfSize(packs, then);
-    const find = () => leastPriceAtOutlet(cloud, store_id, { product, stack: unit, soldAt, isSold }, times);
+    const find = () => Math.min(...pricesOf(cloud, { sale, product, unit, packs }, times));
     const size = packs && baseOf(packs) / packs.quantity;
     return Math.min(
       couponShare * once(product, `least ${store_id} ${unit?.id} ${size} ${times[0]} ${times[2]} ${soldAt[0]}`, find),
@@ -214,8 +225,13 @@ export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction
   const knownSinceMs = () => (againSince ? 0 : (booked?.atMs ?? heardSinceMs(cloud, store.id, sale.cashier_id)));
   const soldMs = booked ? cloud.now() : (parseTimeMs(sale.created_at) ?? cloud.now());
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
+  const askedFor = (line: Line) => {
+    const isHere = cloud.db.get('products', line.product_id) !== undefined;
+    return isHere ? chargeOf(cloud, sale, line, mostPrices(cloud, [knownSinceMs(), cloud.now()])) : line.subtotal_cents;
+  };
+  const goods_cents = code ? sumBy(linesOf(cloud, sale.id), askedFor) : Infinity;
   const couponShareOf = (made: Transaction, times: Times) =>
-    code ? 1 - couponPercentOf(cloud, store, code, made, times) / 100 : 1;
+    code ? 1 - couponPercentOf(cloud, store, code, { ...made, goods_cents }, times) / 100 : 1;
   /** The sale as if it was made no longer ago than that, and when the prices stood that count for it. */
   const within = (longestMs: number): [Transaction, Times] => {
     const madeMs = Math.max(soldMs, cloud.now() - longestMs);
@@ -225,7 +241,7 @@ export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction
     return [made, [Math.max(knownSinceMs(), dayBeforeMs), cloud.now(), true]];
   };
   const leastOf = (line: Line, made: Transaction, times: Times) =>
-    chargeOf(cloud, made, line, leastPrices(cloud, times, couponShareOf(made, times)));
+    chargeOf(cloud, made, line, leastPrices(cloud, times, couponShareOf(made, times), goods_cents));
   const couponShare = code ? couponShareOf(...within(DAY_MS)) : 1;
   const hasBrought = roundingOf(code !== null);
 
@@ -248,7 +264,7 @@ export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction
   /** What a coupon has taken off, be it in the price of the line: by the least that its till may have asked without one. */
   const couponCentsOf = (line: Line, paid: number, isAgreed: boolean) => {
     if (couponShare === 1) return 0;
-    const known = chargeOf(cloud, sale, line, leastPrices(cloud, [knownSinceMs(), cloud.now()], 1));
+    const known = chargeOf(cloud, sale, line, leastPrices(cloud, [knownSinceMs(), cloud.now()], 1, goods_cents));
     // Somebody has agreed to less before.
     return Math.max(0, (isAgreed ? Math.min(known, line.subtotal_cents) : known) - paid);
   };

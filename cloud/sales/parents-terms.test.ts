@@ -69,7 +69,9 @@ test.each([
   ['a bag', 1, true, 1],
   ['a bag, where no book holds for them', 1, false, 0],
   ['just so much before it', 50, true, 0],
-])('a member of a partner who buys for ₵1,600 at least buys %s with a coupon', async (_, bags, hasBook, times) => {
+  ['less, and pays as if it was more', 45, true, 1, 131_200],
+])('a member of a partner who buys for ₵1,600 at least buys %s with a coupon', async (...of) => {
+  const [, bags, hasBook, times, total_cents = bags * 2624] = of;
   const ofBook = hasBook && { price_book_id: await newBook('Wholesale', 3100) };
   const partner = await ask('/partners', { name: 'Traders', minimum_order_cents: 160_000, ...ofBook });
   await ask(`/partners/${partner.id}/members`, AKUA);
@@ -82,6 +84,6 @@ test.each([
   await pass(1);
   await cashier.pull();
   const metadata = { coupon_code: 'TERM18' };
-  await cashier.push(sale('sold', bags, { ...AKUA, metadata, total_cents: bags * 2624 }));
+  await cashier.push(sale('sold', bags, { ...AKUA, metadata, total_cents }));
   expect(await cloud.rows('unapproved_prices')).toHaveLength(times);
 });
