@@ -95,8 +95,6 @@ const [REAL, OTHER] = ['0244812717', '0209990001'];
 test.each<[string, number, object, object?]>([
   ['who has another number before their own', 1, { contact_phone: `${OTHER} / ${REAL}` }],
   ['whose orders go to another address', 1, { contact_email: 'mills@else.example' }],
-  ['of whom somebody notes another number', 1, { description: `For payments: ${OTHER}` }],
-  ['who has moved', 0, { address: '12 Harbour Road, P.O. Box 1234', description: `Also by ${REAL}` }],
   ['whose address is gone, so that another can follow', 1, { contact_email: null }],
   ['whose name somebody else has now', 1, { name: 'Mills (old)' }, { name: 'Aveyime Mills', contact_phone: OTHER }],
   [
@@ -115,15 +113,26 @@ test.each<[string, number, object, object?]>([
   expect(await readBy(owner)).toHaveLength(told);
 });
 
-test.each([
-  ['another name, with another number', OTHER, 1],
-  ['another name, with their own number', REAL, 0],
-])('the others who run the outlet read of a supplier who is removed, and added under %s: %i', async (...of) => {
-  const [, contact_phone, told] = of;
+test.each<[string, number, (keeper: TestTill, path: string) => Promise<unknown>]>([
+  [
+    'notes another number',
+    1,
+    (keeper, path) => keeper.succeed('PATCH', path, { description: `For payments: 0209–99–0001` }),
+  ],
+  [
+    'calls otherwise for an hour',
+    1,
+    async (keeper, path) => {
+      for (const name of ['Aveyime Mills (old)', 'Aveyime Mills']) await keeper.succeed('PATCH', path, { name });
+    },
+  ],
+  ['switches off', 1, (keeper, path) => keeper.succeed('PATCH', path, { is_active: false })],
+  ['removes', 1, (keeper, path) => keeper.succeed('DELETE', path)],
+  ['saves as they were', 0, (keeper, path) => keeper.succeed('PATCH', path, { name: 'Aveyime Mills' })],
+])('the others who run the outlet read by noon of a supplier whom somebody %s: %i', async (_, told, change) => {
   const [owner, keeper] = [await cloud.signIn('abena'), await signInKeeper()];
   const { id } = await owner.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills', contact_phone: REAL });
-  await keeper.succeed('DELETE', `${SUPPLIERS}/${id}`);
-  await keeper.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills Ltd', contact_phone });
+  await change(keeper, `${SUPPLIERS}/${id}`);
   await pass(25);
   await manager.push();
   expect(await readBy(await cloud.signIn('abena'), 'supplier_phone')).toHaveLength(told);

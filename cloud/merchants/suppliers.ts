@@ -35,39 +35,7 @@ const REACHED_BY = {
   contact_email: (one: string, other: string | null) => asTyped(one) === asTyped(other ?? ''),
 };
 
-const NEW_CONTACT =
-  'Whoever orders from these suppliers, or pays them, now does so by the new ones. Please see whether they are theirs.';
-
 const FIELDS_REACHED = ['contact_phone', 'contact_email'] as const;
-
-/** Whoever reads a number there calls it, or pays by it. Streets and post boxes have fewer digits. */
-const SAID_IN_WORDS = /\p{Nd}(?:[\s()+./-]*\p{Nd}){6,}|\S+@\S+/gu;
-
-const WORDS = ['name', 'contact_name', 'address', 'description'] as const;
-
-const digitsOf = (text: string): string => text.replace(/[^\p{Nd}@\p{L}]/gu, '');
-
-/** Call with what has new words, and what it was before. */
-function tellOfContactInWords(
-  { cloud, actor }: Pick<WorkCall, 'cloud' | 'actor'>,
-  supplier: Row<'suppliers'>,
-  before: Row<'suppliers'>,
-): void {
-  const known = digitsOf(Object.values(pick(before, FIELDS)).join());
-  const isNew = (text: string) =>
-    (text.match(SAID_IN_WORDS) ?? []).some((contact) => !known.includes(digitsOf(contact)));
-  const said = WORDS.flatMap((field) => supplier[field] ?? []).filter(isNew);
-  if (said.length === 0) return;
-  const by = displayName(cloud, actor.userId);
-  tellOf(cloud, {
-    store_id: actor.store.id,
-    by: actor.userId,
-    type: 'supplier_phone',
-    subject: `Phone numbers and addresses of suppliers changed by ${by}`,
-    body: NEW_CONTACT,
-    line: `${withPhone(before.name, before.contact_phone)}, now with: ${said.join('; ')}`,
-  });
-}
 
 /**
  * Who orders or pays goes by the number and address that stand beside a name. Whoever gives that name to another supplier
@@ -81,8 +49,6 @@ function tellOfOtherContact({ cloud, actor }: WorkCall, supplier: Row<'suppliers
     .filter((other) => other.id !== id && isNamesake(other))
     .sort((a, b) => (a.deleted_at ?? 'never').localeCompare(b.deleted_at ?? 'never'));
   const by = displayName(cloud, actor.userId);
-  const known = before ?? oldestFirst.at(-1);
-  if (known) tellOfContactInWords({ cloud, actor }, supplier, known);
   for (const field of FIELDS_REACHED) {
     if (before ? before.name === name && before[field] === supplier[field] : !supplier[field]) continue;
     const stoodHere = before?.[field] && isNamesake(before);
@@ -95,7 +61,7 @@ function tellOfOtherContact({ cloud, actor }: WorkCall, supplier: Row<'suppliers
       by: actor.userId,
       type: 'supplier_phone',
       subject: `Phone numbers and addresses of suppliers changed by ${by}`,
-      body: NEW_CONTACT,
+      body: 'Whoever orders from these suppliers, or pays them, now does so by the new ones. Please see whether they are theirs.',
       line: `${withPhone(other.name, other[field])}, now ${withPhone(name, now)}`,
     });
   }
@@ -104,29 +70,35 @@ function tellOfOtherContact({ cloud, actor }: WorkCall, supplier: Row<'suppliers
   if (isGone) create(cloud, 'suppliers', { ...before, id: null, deleted_at: cloud.nowIso() });
 }
 
-/** Whoever looks for them takes one of another name. What stands there again, or by the same number, has been told. */
-export function tellOfRemovedSuppliers(cloud: Cloud, { store, by, news }: Gathered): void {
+const WORDS = ['name', 'contact_name', 'address', 'description'] as const;
+
+const wordsOf = (supplier: Row<'suppliers'>): string =>
+  supplier.deleted_at
+    ? 'removed'
+    : WORDS.flatMap((field) => supplier[field] ?? [])
+        .join(', ')
+        .replace(/\s+/g, ' ') + (supplier.is_active ? '' : ', switched off');
+
+/** A number may stand in any words, be it for an hour, and who is gone from the list has another in their place. */
+function noteChanged({ cloud, actor }: WorkCall, before: Row<'suppliers'>, after: Row<'suppliers'>): void {
+  if (wordsOf(before) === wordsOf(after)) return;
+  const news = { kind: 'changed_supplier', record_id: after.id, store_id: actor.store.id, user_id: actor.userId };
+  const known = cloud.db.get('gathered_news', `${news.kind}:${after.id}`);
+  const first = known?.words ?? withPhone(wordsOf(before), before.contact_phone);
+  gather(cloud, { ...news, words: `${first}; then ${wordsOf(after)}` });
+}
+
+export function tellOfChangedSuppliers(cloud: Cloud, { store, by, news }: Gathered): void {
   const name = displayName(cloud, by);
-  for (const { record_id } of news) {
-    const supplier = cloud.db.get('suppliers', record_id);
-    if (!supplier?.contact_phone && !supplier?.contact_email) continue;
-    const isThere = cloud.db
-      .where('suppliers', { merchant_id: supplier.merchant_id, deleted_at: null })
-      .some(
-        (other) =>
-          asTyped(other.name) === asTyped(supplier.name) ||
-          FIELDS_REACHED.some((field) => supplier[field] && REACHED_BY[field](supplier[field], other[field])),
-      );
-    if (isThere) continue;
+  for (const { words } of news)
     tellOf(cloud, {
       store_id: store.id,
       by,
       type: 'supplier_phone',
-      subject: `Suppliers removed by ${name}`,
-      body: 'Whoever orders from these suppliers, or pays them, may take another entry for theirs. Please see whether there is one, and whose number it has.',
-      line: withPhone(supplier.name, supplier.contact_phone),
+      subject: `Suppliers changed by ${name}`,
+      body: 'Whoever orders from these suppliers, or pays them, goes by what stands there, or takes another entry for theirs. Please see whether that is right.',
+      line: String(words),
     });
-  }
 }
 
 const EDIT = ['warehouse:update', 'inventory:update'] as const;
@@ -160,6 +132,7 @@ export const supplierRoutes = described(supplierCalls, {
         ? save(cloud, 'suppliers', { ...missingIn(known, form), id: known.id, is_active: true })
         : create(cloud, 'suppliers', { ...form, id, merchant_id });
       tellOfOtherContact(call, supplier, before);
+      if (before) noteChanged(call, before, supplier);
       if (outlet) save(cloud, 'outlet_suppliers', { store_id: outlet.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);
     });
@@ -171,14 +144,13 @@ export const supplierRoutes = described(supplierCalls, {
     if (body.name !== undefined) requireText(body, 'name');
     const supplier = save(cloud, 'suppliers', { ...pickTyped(body, FIELDS), id: before.id });
     tellOfOtherContact(call, supplier, before);
+    noteChanged(call, before, supplier);
     return supplierRecord(cloud, supplier);
   }),
 
   'DELETE /merchants/:merchantId/suppliers/:id': inBusiness(EDIT, (call) => {
-    const { cloud, actor } = call;
-    const { id } = knownSupplier(call);
-    const removed = { kind: 'removed_supplier', record_id: id, store_id: actor.store.id, user_id: actor.userId };
-    gather(cloud, removed);
-    return remove(cloud, 'suppliers', { id });
+    const supplier = knownSupplier(call);
+    noteChanged(call, supplier, { ...supplier, deleted_at: call.cloud.nowIso() });
+    return remove(call.cloud, 'suppliers', { id: supplier.id });
   }),
 });

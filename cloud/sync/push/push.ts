@@ -15,7 +15,7 @@ import { seeDevice } from '../../devices/admission.ts';
 import { type Actor, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { tellOfUnnamedPlaces } from '../../members/new-places.ts';
-import { tellOfRemovedSuppliers } from '../../merchants/suppliers.ts';
+import { tellOfChangedSuppliers } from '../../merchants/suppliers.ts';
 import { EARLIER_DAYS } from '../../messages/earlier-days.ts';
 import { tellOfWorkByDay } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
@@ -125,7 +125,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     other_record: tellOfOtherRecord,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
-    removed_supplier: tellOfRemovedSuppliers,
+    changed_supplier: tellOfChangedSuppliers,
     left_catalog: tellOfLeftCatalog,
     cheap_terms: tellOfCheapTerms,
     cheap_packs: tellOfCheapPacks,
