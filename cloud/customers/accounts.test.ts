@@ -570,10 +570,15 @@ test('all who run the outlet read of store credit that no return and no void exp
     ledgerRow('adjustment', -850, neverOwed),
     ledgerRow('adjustment', -900, { ...cleared, id: 'once more' }),
     ledgerRow('credit', -1000, { transaction_id: 'kept' }),
+    // No row of a void, and one of an earlier till's that has given all back in cash.
+    ledgerRow('debit', -1100, { id: voidReversalIdForSale('voided', 'creditApplied') }),
+    sale('old void', 5, { ...AKUA, payment_status: 'cancelled', notes: 'Voided: broken' }),
+    ledgerRow('adjustment', -1200, { id: voidReversalIdForSale('old void', 'newCredit'), cause: 'sale_voided' }),
   );
   await cloud.advanceClock(HOUR_MS);
   await owner.push();
-  for (const leader of [owner, manager]) expect(await given(leader)).toEqual(['8.00 8.50 9.00 10.00', '7.00']);
+  for (const leader of [owner, manager])
+    expect(await given(leader)).toEqual(['8.00 8.50 9.00 10.00 11.00 12.00', '7.00']);
 });
 
 test('a cheque clears when whoever may say so says it', async () => {

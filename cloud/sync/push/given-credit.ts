@@ -8,7 +8,14 @@ import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
-import { confirmCardPayments, cutCents, entriesNaming, entryOf, type LedgerRow } from '../../customers/ledger.ts';
+import {
+  confirmCardPayments,
+  cutCents,
+  entriesNaming,
+  entryOf,
+  type LedgerRow,
+  rowsOfVoid,
+} from '../../customers/ledger.ts';
 import { displayName, leadersOf } from '../../members/members.ts';
 import { type Gathered, gather } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
@@ -37,19 +44,27 @@ function paidByCardTwice(cloud: Cloud, { id, amount_cents, transaction_id }: Led
   return clamp(beyond - sumBy(paidIds, (saleId) => cutCents(cloud, saleId)), 0, 0 - amount_cents);
 }
 
+/** What the sale has left on this account, or spent there. */
+const chargedCents = (cloud: Cloud, saleId: string, customerId: string | null): number =>
+  sumBy(entriesNaming(cloud, saleId), (row) => (row.customer_id === customerId && isDebit(row) ? row.amount_cents : 0));
+
 /** How much a return, a void or a decision gives by this row. */
 function explainedCents(cloud: Cloud, row: LedgerRow): number {
   const { id, transaction_id } = row;
   const sale = cloud.db.get('transactions', transaction_id);
   if (!sale) {
     const voided = saleVoidedBy(cloud, row);
+    const ofVoid = voided ? rowsOfVoid(cloud, voided) : [];
+    if (!voided || !ofVoid.some((each) => each.id === id)) return 0;
     // What these rows give too much is taken back here, but for voids of earlier tills.
-    return undoingOf(voided) === 'void' ? Infinity : (voided?.total_cents ?? 0);
+    if (undoingOf(voided) === 'void') return Infinity;
+    const givenBefore = ofVoid.filter((each) => each.id !== id && each.amount_cents < 0);
+    return chargedCents(cloud, voided.id, row.customer_id) + sumBy(givenBefore, ({ amount_cents }) => amount_cents);
   }
   if (isReturn(sale) || id === decidedRefundCreditId(sale.id)) return creditGivenBy(sale, id);
   if (row.cause !== 'goods_returned') return 0;
   const named = entriesNaming(cloud, sale.id).filter(({ customer_id }) => customer_id === row.customer_id);
-  const charged = sumBy(named.filter(isDebit), ({ amount_cents }) => amount_cents);
+  const charged = chargedCents(cloud, sale.id, row.customer_id);
   const earlier = named.filter(
     (other) => other.id !== id && isCausedBy(other, 'goods_returned') && other.amount_cents < 0,
   );
