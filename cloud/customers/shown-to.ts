@@ -39,10 +39,16 @@ export function wasShownTo(cloud: Cloud, user: string, customer: Row<'customers'
 }
 
 /**
- * Whoever looks after a customer that somebody's till still showed them, but would not any more: they know best what is right. None
- * where it would.
+ * Whoever looks after a customer that somebody's till still showed them, but would not have at `time`, had it been in touch: they know
+ * best what is right. None where it would.
  */
-export function newOwnerOf(cloud: Cloud, user: string, customer: Row<'customers'>): Row<'store_members'> | undefined {
-  if (isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, cloud.nowIso())) return undefined;
+export function newOwnerOf(
+  cloud: Cloud,
+  user: string,
+  customer: Row<'customers'>,
+  time = cloud.nowIso(),
+): Row<'store_members'> | undefined {
+  const since = toIso(Math.max(Date.parse(time), heardSinceMs(cloud, customer.store_id, user)));
+  if (isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, since)) return undefined;
   return membershipOf(cloud, customer.store_id, String(customer.primary_owner_id));
 }

@@ -269,7 +269,7 @@ const askWallet = async (key: string) => {
   await rep.succeed('POST', '/payments/direct-receive', asked);
 };
 
-test.each<[string, () => Promise<unknown>, number]>([
+test.each<[string, () => Promise<unknown>, number, number?]>([
   ['once', () => rep.push(pays('one'), allocation('one', 'order', 16_000, { customer_id })), 0],
   [
     'once, of which the shop has had a part meanwhile',
@@ -278,6 +278,7 @@ test.each<[string, () => Promise<unknown>, number]>([
       await rep.push(pays('one'));
     },
     0,
+    1,
   ],
   ['by cheque', () => rep.push(pays('one', byCheque)), 0],
   ['by wallet', () => askWallet('one'), 0],
@@ -292,7 +293,7 @@ test.each<[string, () => Promise<unknown>, number]>([
 ])(
   "who brings an order of a colleague's customer is paid what it costs, and read about for more: %s",
   async (...of) => {
-    const [, pay, told] = of;
+    const [, pay, told, colleagueTold = 0] = of;
     await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, {
       role: 'agent',
     });
@@ -313,6 +314,7 @@ test.each<[string, () => Promise<unknown>, number]>([
     await pass(96);
     await manager.push();
     expect(await readBy(manager, 'taken_orders')).toHaveLength(told);
+    expect(await readBy(cashier, 'taken_orders')).toHaveLength(colleagueTold);
   },
 );
 
@@ -350,4 +352,34 @@ test('what a Sales Rep does on a phone that still takes a customer for theirs is
   );
   expect(await readBy(manager)).toEqual([]);
   expect(await readBy(cashier)).toEqual([expect.stringMatching(/customer Ama/), expect.stringMatching(/House 7/)]);
+});
+
+test.each<[string, () => Promise<any>, (() => Promise<unknown>)?]>([
+  ["on a colleague's round that was theirs for the day", () => putOnRound({ route_date: ago(0).slice(0, 10) })],
+  ['whom they covered until the next morning', () => give('covers', { rep_user_id: rep.userId, reason: 'Leave' })],
+  [
+    'who was theirs until the next morning',
+    () => give('transfer', { to_owner_id: rep.userId }),
+    () => give('transfer', { to_owner_id: cashier.userId }),
+  ],
+])('nobody reads that a Sales Rep served a customer %s, when their phone sends it after that', async (...of) => {
+  const [, begin, end] = of;
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
+  await pass(1);
+  const ama = { id: customer_id, name: 'Ama', phone: '0244000101', primary_owner_id: cashier.userId };
+  await cashier.push(operation('customers', ama));
+  const begun = await begin();
+  await rep.pull();
+  await pass(1);
+  const created_at = ago(0);
+  const done = [
+    visit('visit', { customer_id }),
+    sale('order', 5, { ...AT_DOOR, ...ofHers, created_at }),
+    ledgerRow('payment', -3200, { ...ofHers, created_at }),
+  ].map((row) => ({ ...row, queued_at: created_at }));
+  await pass(20);
+  if (begun.data?.rep_user_id) await give(`covers/${begun.data.id}/end`, {});
+  await end?.();
+  await rep.push(...done);
+  expect([...(await readBy(manager, 'taken_orders')), ...(await readBy(cashier, 'taken_orders'))]).toEqual([]);
 });

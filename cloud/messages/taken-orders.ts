@@ -118,14 +118,14 @@ interface Served {
   cashier_id?: string | null;
   /** What a payment pays. */
   transaction_id?: string | null;
+  created_at?: string;
 }
 
 /**
- * What was still due for the order before this payment, as far as its taker could hear. All that was taken in its name has paid it,
- * whatever became of that: whoever brings an order could else collect older debts under its name.
+ * What was still due for the order before this payment, going by what others had taken until `heardAt`. All that was taken in its name
+ * has paid it, whatever became of that: whoever brings an order could else collect older debts under its name.
  */
-function dueBefore(cloud: Cloud, order: Row<'sales'>, payment: LedgerRow): number {
-  const heardAt = toIso(heardSinceMs(cloud, order.store_id, payment.recorded_by));
+function dueBefore(cloud: Cloud, order: Row<'sales'>, payment: LedgerRow, heardAt: string): number {
   const isTheirs = (entry: LedgerRow) =>
     entry.recorded_by === payment.recorded_by || (entry.visit_id !== null && entry.visit_id === payment.visit_id);
   const named = entriesNaming(cloud, order.id).filter(
@@ -142,12 +142,13 @@ function dueBefore(cloud: Cloud, order: Row<'sales'>, payment: LedgerRow): numbe
   return settled ? 0 : leftToPay(cloud, order, tender_cents + store_credit_cents + takenCents);
 }
 
-/** The order that this payment is for, if it is for no more than was due. */
-function paidOrderOf(cloud: Cloud, { id, transaction_id }: Served): Row<'sales'> | undefined {
+/** The order that this payment is for, if it is for no more than was due as of `heardAt`. */
+function paidOrderOf(cloud: Cloud, { id, transaction_id }: Served, heardAt: string): Row<'sales'> | undefined {
   const order = cloud.db.get('sales', transaction_id);
   const payment = order && cloud.db.get('credit_transactions', id);
   const isBeyond =
-    payment && (isBeyondSale(payment) || 0 - payment.amount_cents > dueBefore(cloud, order, payment) + ROUNDING_CENTS);
+    payment &&
+    (isBeyondSale(payment) || 0 - payment.amount_cents > dueBefore(cloud, order, payment, heardAt) + ROUNDING_CENTS);
   return isBeyond ? undefined : order;
 }
 
@@ -191,17 +192,20 @@ export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   const customer = cloud.db.get('customers', survivorId(cloud, 'customers', customer_id));
   if (!rep || !customer?.primary_owner_id) return;
   if (!isRep(cloud, store_id, customer.primary_owner_id)) return;
-  const order = paidOrderOf(cloud, served);
-  if (order && isPaidForOwnWork(rep, served, order)) return;
   const store = cloud.db.get('stores', store_id);
+  if (!store) return;
+  const order = paidOrderOf(cloud, served, toIso(heardSinceMs(cloud, store_id, rep)));
+  const isOwnWork = order !== undefined && isPaidForOwnWork(rep, served, order);
   // Whoever has set out to a customer finishes there, though their phone hears of a change meanwhile.
   const yesterday = toIso(cloud.now() - DAY_MS);
   const isOfToday = visit && visit.started_at > yesterday;
-  if (!store) return;
-  if (wasShownTo(cloud, rep, customer, isOfToday ? yesterday : undefined)) {
-    const newOwner = newOwnerOf(cloud, rep, customer);
-    if (newOwner) tellAsServed(cloud, store, rep, customer.id, [newOwner]);
-  } else if (order && isCarried(order)) {
+  const isShown = !isOwnWork && wasShownTo(cloud, rep, customer, isOfToday ? yesterday : undefined);
+  // Somebody has been paid for the order, of which their phone may not have heard.
+  const isPaidAgain = order !== undefined && !paidOrderOf(cloud, served, cloud.nowIso());
+  const newOwner = isShown || isPaidAgain ? newOwnerOf(cloud, rep, customer, served.created_at) : undefined;
+  if (newOwner) tellAsServed(cloud, store, rep, customer.id, [newOwner]);
+  if (isOwnWork || isShown) return;
+  if (order && isCarried(order)) {
     const news = { kind: 'not_brought', record_id: `${order.id}:${rep}`, store_id, user_id: rep, about: order.id };
     gather(cloud, news, BROUGHT_WITHIN_MS);
   } else tellAsServed(cloud, store, rep, customer.id);
