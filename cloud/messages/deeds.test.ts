@@ -3,8 +3,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { HOUR_MS } from '#lib/time.ts';
-import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
-import { CARD_PAYMENT_NOTES } from '#lib/trade/money/ledger-notes.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
@@ -620,37 +618,9 @@ test.each([
   expect(await readBy(manager, 'kept_out')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
-test.each<[string, sent: number, second: number, again: number, told: string[], tender?: string, own?: string]>([
-  ['a pesewa', 1, 16_000, 0, ['payment of ₵160.00 from Akua Donkor']],
-  ['the first part', 6000, 10_000, 0, ['payment of ₵100.00 from Akua Donkor']],
-  ['the first part, until it is sent again from Review', 6000, 10_000, 10_000, []],
-  ['the same money', 16_000, 16_000, 0, []],
-  ['as much by card', 16_000, 16_000, 0, ['payment of ₵160.00 from Akua Donkor'], 'card'],
-  ['as much in cash', 16_000, 16_000, 0, ['payment of ₵160.00 from Akua Donkor, paid by card'], 'cash', 'card'],
-])(
-  'money that is refused at the door, as %s stands under its id, is read about',
-  async (_, sent, second, again, told, tender = 'cash', own = 'cash') => {
-    await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
-    const created_at = ago(1);
-    const paid = (cents: number, more = {}) =>
-      ledgerRow('payment', -cents, { id, transaction_id: 'order', created_at, ...more });
-    const id = codCollectCreditIdForSale('order');
-    expect(await areTaken(cashier, paid(sent, { created_at: ago(0), tender }))).toEqual([true]);
-    expect(
-      await areTaken(manager, paid(second, { tender: own, notes: own === 'card' ? CARD_PAYMENT_NOTES : null })),
-    ).toEqual([false]);
-    // As a till does where the customer has paid twice.
-    const apart = { id: 'again', transaction_id: null, cause: 'added_to_credit' };
-    if (again) expect(await areTaken(manager, paid(again, apart))).toEqual([true]);
-    await pass(24);
-    await manager.push();
-    expect(await readBy(manager, 'kept_out')).toEqual(told.map((line) => expect.stringContaining(line)));
-  },
-);
-
 test('nobody reads of cash as not saved that is sent again from Review, also once its till has asked for news', async () => {
-  const id = codCollectCreditIdForSale('order');
-  const paid = (cents: number, more = {}) => ledgerRow('payment', -cents, { id, transaction_id: 'order', ...more });
+  const paid = (cents: number, more = {}) =>
+    ledgerRow('payment', -cents, { id: 'paid', transaction_id: 'order', ...more });
   await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
   const created_at = ago(0);
   await pass(3);
@@ -668,7 +638,7 @@ test('all cash that is refused under one id is read about, whatever somebody sen
   await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), sale('other', 5, { ...AT_DOOR, ...AKUA }));
   const at = ago(1);
   const paid = (cents: number, saleId = 'order', created_at = at) =>
-    ledgerRow('payment', -cents, { id: codCollectCreditIdForSale(saleId), transaction_id: saleId, created_at });
+    ledgerRow('payment', -cents, { id: `paid-${saleId}`, transaction_id: saleId, created_at });
   expect(await areTaken(cashier, paid(1, 'order', ago(0)))).toEqual([true]);
   expect(await areTaken(manager, paid(16_000), paid(16_000, 'other'))).toEqual([false, true]);
   expect(await areTaken(rep, paid(3000))).toEqual([false]);

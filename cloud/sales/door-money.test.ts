@@ -765,3 +765,44 @@ test.each([
   await rep.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof, sale_id: 'order' });
   expect(await readBy(manager)).toEqual(told);
 });
+
+/** Under the id that every till gives to the first payment of an order. */
+const firstPaid = (cents: number, more: JsonRecord = {}) => {
+  const id = codCollectCreditIdForSale('order');
+  return ledgerRow('payment', 0 - cents, { id, transaction_id: 'order', created_at: ago(1), ...more });
+};
+
+test.each([
+  ['a pesewa', 1, {}, {}],
+  ['the first part', 6000, {}, {}],
+  ['as much by card', 16_000, { tender: 'card' }, {}],
+  ['as much in cash', 16_000, {}, { tender: 'card' }],
+])('who is paid at the door has that money once, though a colleague was paid %s', async (_, cents, first, own) => {
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  const sums = () =>
+    inDrawers() + cloud.cloud.db.number(`SELECT total(cents) FROM money_movements WHERE ${ON_TERMINAL_SLIP}`);
+  const before = sums();
+  expect(await areTaken(cashier, firstPaid(cents, { ...first, created_at: ago(0) }))).toEqual([true]);
+  const paid = firstPaid(16_000, own);
+  const completed = operation('transactions', { transaction: { id: 'order', payment_status: 'completed' } }, 'update');
+  const again = { ...paid, id: newSyncUuid() };
+  expect(await areTaken(manager, paid, completed, again)).toEqual([true, true, true]);
+  expect([sums() - before, await owed()]).toEqual([cents + 16_000, 0 - cents]);
+});
+
+test.each([
+  ['as much', 0],
+  ['what it costs since somebody cut it, as only one of them had heard', 2],
+])(
+  'who writes down the payment of an order that was paid already is asked whether it is the same: %s',
+  async (_, cut) => {
+    await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    const [line] = await cloud.rows('sale_items', { sale_id: 'order' });
+    const change = { customer_confirmed: true, items: [{ id: line.id, quantity: 5 - cut }] };
+    if (cut > 0) await manager.succeed('PATCH', '/orders/order/booking', change);
+    const paid = firstPaid(16_000 - cut * 3200, { created_at: ago(0) });
+    expect(await areTaken(cashier, paid)).toEqual([true]);
+    expect(await areTaken(manager, firstPaid(16_000))).toEqual([false]);
+    expect(await owed()).toBe(0);
+  },
+);

@@ -6,6 +6,7 @@ import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isBeyondSale, isCausedBy, KNOWN_TO_CLOUD, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
+  codCollectCreditIdForSale,
   codShortSupplyCreditIdForSale,
   decidedRefundCreditId,
   missingDebtIdForSale,
@@ -48,13 +49,14 @@ import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount, standInFor } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
+import { ROUNDING_CENTS } from '../../sales/lines.ts';
 import { evenOutMissingCredit } from '../../sales/off-the-debt.ts';
 import { hasMissedGoods } from '../../sales/order-packers.ts';
 import { tellOfPartAtDoor } from '../../sales/paid-at-door.ts';
 import { moveSharesOf, shareStatusOf } from '../../sales/payment-shares.ts';
 import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
-import { isCalledOff, refreshSale } from '../../sales/sale-state.ts';
+import { isCalledOff, leftToPay, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffWhole, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { keptBackFrom, letRowsOfVoidCount } from '../../sales/voided-account.ts';
 import { tellOfLateEntry } from './account-holders.ts';
@@ -77,7 +79,7 @@ import {
   waitFor,
 } from './operation.ts';
 import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
-import { factIn, isUnderOwnId, typeOf } from './worked-out-ids.ts';
+import { factIn, isOtherMoney, isUnderOwnId, typeOf } from './worked-out-ids.ts';
 
 /** The row with why it stands there, as far as its device can know. */
 function withFacts(row: JsonRecord): JsonRecord {
@@ -544,10 +546,31 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   letRowsOfVoidCount(cloud, row);
 }
 
-/** What the cloud books in the place of a sale's missing debts is no till's: theirs stand beside it. */
+/** Those of what was paid for it at a door, and the next one, which is free. */
+function collectIdsOf({ db }: Cloud, saleId: string): string[] {
+  const ids = [codCollectCreditIdForSale(saleId, 0)];
+  while (db.get('credit_transactions', ids.at(-1) ?? null)) ids.push(codCollectCreditIdForSale(saleId, ids.length));
+  return ids;
+}
+
+/** Tills that have not heard of each other give one id to what each of them was paid at a door. */
+function collectIdOf(authored: AuthoredOperation, id: string, saleId: string): string {
+  const { cloud } = authored;
+  const ids = collectIdsOf(cloud, saleId);
+  if (!ids.includes(id)) return id;
+  const rows = ids.slice(ids.indexOf(id)).flatMap((each) => cloud.db.get('credit_transactions', each) ?? []);
+  const sale = cloud.db.get('sales', saleId);
+  const isPaidFor = sale !== undefined && leftToPay(cloud, sale) <= ROUNDING_CENTS;
+  const isMeant = (row: LedgerRow) => isStrangers(authored, row) || !isOtherMoney(authored, row, isPaidFor);
+  return (rows.find((row) => isSameEntry(authored, row)) ?? rows.find(isMeant))?.id ?? ids.at(-1) ?? id;
+}
+
 function entryIdOf(authored: AuthoredOperation): string {
   const [id, saleId] = [rowIdOf(authored), firstText(authored.payload.transaction_id)];
-  return saleId && id === missingDebtIdForSale(saleId) ? seededUuid(`beside:${id}`) : id;
+  if (!saleId) return id;
+  // What the cloud books in the place of a sale's missing debts is no till's: theirs stand beside it.
+  if (id === missingDebtIdForSale(saleId)) return seededUuid(`beside:${id}`);
+  return PAYMENT_ENTRIES.includes(typeOf(authored)) ? collectIdOf(authored, id, saleId) : id;
 }
 
 export const credit_transactions: EntityHandler = {

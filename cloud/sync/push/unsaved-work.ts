@@ -1,9 +1,8 @@
 // Who reads of work that is not saved: it was refused, or waits on a till until whoever has done it is back there.
 
 import { DAY_MS } from '#lib/time.ts';
-import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { firstNumber, firstText, type JsonRecord, parseJson, statusWord } from '#lib/values.ts';
+import { firstNumber, firstText, parseJson, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
@@ -17,6 +16,7 @@ import { tellOf } from '../../messages/send.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { type AuthoredOperation, findAnswer, recordIdIn, requestHash, sentIdOf, sentRowOf } from './operation.ts';
 import { type Standing, standsHere, termsOf, tradeOf, workOf } from './who-reads.ts';
+import { isOtherMoney } from './worked-out-ids.ts';
 
 /**
  * Call with what its author may not do. Somebody who has lost a right may not have heard of it, and whoever could send it for
@@ -149,23 +149,15 @@ function gatherKeptOut(
   gather(cloud, { kind: 'kept_out', record_id, store_id: actor.store.id, user_id, about: payerId ?? null, at, words });
 }
 
-const isInCash = (entry: JsonRecord): boolean => withFactsFromNotes('credit_transactions', entry).tender === 'cash';
-
-/**
- * Two tills make one id for what is paid at the door. The second payment may be the same money, but not if it is more or less,
- * or came in another way.
- */
 function noteOtherPayment(authored: AuthoredOperation, id: string): void {
-  const { cloud, actor, kind, payload } = authored;
+  const { cloud, payload } = authored;
   const first = authored.entityType === 'credit_transactions' && cloud.db.get('credit_transactions', id);
-  const trade = first && kind === 'create' && first.store_id === actor.store.id && tradeOf(authored, payload);
-  const [amount, type] = [firstNumber(payload.amount_cents), statusWord(payload.type)];
+  const trade = first && isOtherMoney(authored, first) && tradeOf(authored, payload);
   if (!trade) return;
-  if (amount === first.amount_cents && type === first.type && isInCash(payload) === isInCash({ ...first })) return;
   const at = firstText(withTimesHere(authored, payload, ['created_at']).created_at) ?? cloud.nowIso();
-  const payerId = firstText(payload.customer_id);
+  const [amount, payerId] = [firstNumber(payload.amount_cents), firstText(payload.customer_id)];
   const words = `${trade}${termsOf(authored, payload)}`;
-  gatherKeptOut(authored, type, id, { words, at, amount, paidMs: Date.parse(at), payerId });
+  gatherKeptOut(authored, statusWord(payload.type), id, { words, at, amount, paidMs: Date.parse(at), payerId });
 }
 
 interface OwnPayment {

@@ -1,6 +1,6 @@
 // Rows of accounts that several tills may write for one sale or return, each under the same id: it follows from what they tell.
 
-import { isCollection } from '#lib/trade/money/facts-from-notes.ts';
+import { isCollection, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
@@ -11,7 +11,7 @@ import {
 } from '#lib/trade/money/ledger-ids.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
-import { firstText, statusWord } from '#lib/values.ts';
+import { firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { survivorId } from '../../core/rows.ts';
 import type { LedgerRow } from '../../customers/ledger.ts';
@@ -66,4 +66,18 @@ export function factIn(authored: AuthoredOperation, id: string) {
   const [customer_id, transaction_id] = [firstText(payload.customer_id), firstText(payload.transaction_id)];
   const [type, cause] = [typeOf(authored), firstText(payload.cause)];
   return customer_id ? { id, store_id: actor.store.id, type, cause, customer_id, transaction_id } : null;
+}
+
+const isInCash = (entry: JsonRecord): boolean => withFactsFromNotes('credit_transactions', entry).tender === 'cash';
+
+/**
+ * Two people may have written down the same money, and only they know. But it is other money if it is more or less, and the card
+ * terminal has each payment on its slip. `isPaidFor`: nothing is due any more, and one of them had not heard how much was.
+ */
+export function isOtherMoney(authored: AuthoredOperation, known: LedgerRow, isPaidFor = false): boolean {
+  const { payload, kind, actor, worker } = authored;
+  const isPaid = kind === 'create' && known.store_id === actor.store.id && PAYMENT_ENTRIES.includes(typeOf(authored));
+  const isAsMuch = isPaidFor || firstNumber(payload.amount_cents) === known.amount_cents;
+  const isOneWord = known.recorded_by === worker.userId || (isInCash(payload) && isInCash({ ...known }));
+  return isPaid && !(isAsMuch && isOneWord);
 }
