@@ -419,7 +419,8 @@ test.each([
     const ofOrder = { transaction_id: 'order' };
     await manager.push(sale('order', 5, { ...AKUA, ...AT_DOOR }));
     await manager.push(ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale('order'), ...ofOrder }));
-    const id = codCollectCreditIdForSale('order', 0);
+    // Somebody could read there what waits on a till.
+    const id = 'first';
     expect(await areTaken(rep, ledgerRow('payment', -first, { id, ...ofOrder }))).toEqual([true]);
     await pass(0.2);
     const paid = ledgerRow('payment', -16_000, { id, ...ofOrder, tender });
