@@ -11,7 +11,6 @@ import type { Row } from '../core/tables.ts';
 import { atBusinessOutlet, type WorkCall } from '../members/entries.ts';
 import { productResetCalls } from './calls.ts';
 import { setListing } from './listings.ts';
-import { noteLeftCatalog } from './withdrawn-goods.ts';
 
 type Reset = Row<'product_resets'>;
 
@@ -23,8 +22,7 @@ const isUndoable = (cloud: Cloud, reset: Reset): boolean =>
 const announce = (cloud: Cloud, storeId: string): void =>
   cloud.announce({ audience: storeId, event: 'catalog:update', payload: { reason: 'product_reset' } });
 
-function resetProducts({ cloud, body, actor }: WorkCall) {
-  const { store } = actor;
+function resetProducts({ cloud, body, actor: { store } }: WorkCall) {
   const mode = requireOneOf(body, 'mode', ['unlist_all', 'new_catalog']);
   if (asTyped(requireText(body, 'confirm_name')) !== asTyped(store.name)) {
     throw invalid('confirm_name', "Type the outlet's name to confirm.");
@@ -37,7 +35,6 @@ function resetProducts({ cloud, body, actor }: WorkCall) {
   const listed = cloud.db.where('store_products', { store_id: store.id, is_active: 1 });
   const product_ids = listed.map(({ product_id }) => product_id);
   for (const id of product_ids) setListing(cloud, store.id, id, false);
-  if (catalog) noteLeftCatalog(cloud, actor);
   const { catalog_id } = save(cloud, 'stores', { id: store.id, catalog_id: catalog?.id });
   const reset = create(cloud, 'product_resets', {
     store_id: store.id,

@@ -2,14 +2,13 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { DAY_MS } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
-import { type Gathered, gather } from '../messages/gathered.ts';
+import type { Gathered } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { type Product, retireProduct } from './products.ts';
 
@@ -62,39 +61,4 @@ export function tellOfComeTooLate(cloud: Cloud, { store, by, news }: Gathered): 
     const quantity = sumBy(same, ({ quantity_change }) => quantity_change);
     if (product?.deleted_at) tell(cloud, { store, userId: by }, product, quantity);
   }
-}
-
-/** Tills show the products of their outlet's catalog, at its own places and at all depots of the business. */
-const ON_NO_TILL = `SELECT p.name, total(quantity_base) AS quantity, total(quantity_base * price_cents) AS cents
-  FROM products p JOIN inventory_balances held ON held.product_id = p.id JOIN inventory_locations place ON place.id = held.location_id
-  WHERE p.catalog_id = @catalog AND p.deleted_at IS NULL AND quantity_base > 0
-    AND (place.store_id = @store OR location_type = 'warehouse')
-    AND NOT EXISTS (SELECT 1 FROM stores WHERE catalog_id = @catalog AND (location_type = 'warehouse' OR id = @store))
-  GROUP BY p.id ORDER BY cents DESC`;
-
-const MOST_NAMED = 10;
-
-/** Call as an outlet gets another catalog. For a day that can be undone. */
-export function noteLeftCatalog(cloud: Cloud, { store, userId: user_id }: Worker): void {
-  const { id: store_id, catalog_id: about } = store;
-  gather(cloud, { kind: 'left_catalog', record_id: `${store_id}:${about}`, about, store_id, user_id }, DAY_MS);
-}
-
-export function tellOfLeftCatalog(cloud: Cloud, { store, by, about: catalog }: Gathered): void {
-  const of = { catalog, store: store.id };
-  const left = cloud.db.all<{ name: string; quantity: number; cents: number }>(ON_NO_TILL, of);
-  if (left.length === 0) return;
-  const name = displayName(cloud, by);
-  const worth = formatCurrency(Math.round(sumBy(left, ({ cents }) => cents)), store.currency_code);
-  const most = left.slice(0, MOST_NAMED).map((goods) => `${quantityText(goods.quantity)} × ${goods.name}`);
-  const others = left.length > MOST_NAMED ? ` and ${left.length - MOST_NAMED} other products` : '';
-  tellOf(cloud, {
-    store_id: store.id,
-    by,
-    type: 'withdrawn_goods',
-    subject: `Goods that no till shows any more: ${name}`,
-    body: `${name} has given the outlet another catalog. These goods of the earlier one were in stock, and no count will ask for them now. Please see where they are.`,
-    at: cloud.nowIso(),
-    line: `${most.join(', ')}${others}, worth ${worth}`,
-  });
 }

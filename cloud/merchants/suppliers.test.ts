@@ -113,31 +113,6 @@ test.each<[string, number, object, object?]>([
   expect(await readBy(owner)).toHaveLength(told);
 });
 
-test.each<[string, number, (keeper: TestTill, path: string) => Promise<unknown>]>([
-  [
-    'notes another number',
-    1,
-    (keeper, path) => keeper.succeed('PATCH', path, { description: `For payments: 0209–99–0001` }),
-  ],
-  [
-    'calls otherwise for an hour',
-    1,
-    async (keeper, path) => {
-      for (const name of ['Aveyime Mills (old)', 'Aveyime Mills']) await keeper.succeed('PATCH', path, { name });
-    },
-  ],
-  ['switches off', 1, (keeper, path) => keeper.succeed('PATCH', path, { is_active: false })],
-  ['removes', 1, (keeper, path) => keeper.succeed('DELETE', path)],
-  ['saves as they were', 0, (keeper, path) => keeper.succeed('PATCH', path, { name: 'Aveyime Mills' })],
-])('the others who run the outlet read by noon of a supplier whom somebody %s: %i', async (_, told, change) => {
-  const [owner, keeper] = [await cloud.signIn('abena'), await signInKeeper()];
-  const { id } = await owner.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills', contact_phone: REAL });
-  await change(keeper, `${SUPPLIERS}/${id}`);
-  await pass(25);
-  await manager.push();
-  expect(await readBy(await cloud.signIn('abena'), 'supplier_phone')).toHaveLength(told);
-});
-
 /** Each supplier bears the same name, and is removed before the next one is added. Null has no number. */
 test.each([
   ['their own number once more', [REAL, REAL], 0],

@@ -9,7 +9,6 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { outletMadeFor } from '../members/access.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
-import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOf, withPhone } from '../messages/send.ts';
 import { supplierCalls } from './calls.ts';
 
@@ -70,37 +69,6 @@ function tellOfOtherContact({ cloud, actor }: WorkCall, supplier: Row<'suppliers
   if (isGone) create(cloud, 'suppliers', { ...before, id: null, deleted_at: cloud.nowIso() });
 }
 
-const WORDS = ['name', 'contact_name', 'address', 'description'] as const;
-
-const wordsOf = (supplier: Row<'suppliers'>): string =>
-  supplier.deleted_at
-    ? 'removed'
-    : WORDS.flatMap((field) => supplier[field] ?? [])
-        .join(', ')
-        .replace(/\s+/g, ' ') + (supplier.is_active ? '' : ', switched off');
-
-/** A number may stand in any words, be it for an hour, and who is gone from the list has another in their place. */
-function noteChanged({ cloud, actor }: WorkCall, before: Row<'suppliers'>, after: Row<'suppliers'>): void {
-  if (wordsOf(before) === wordsOf(after)) return;
-  const news = { kind: 'changed_supplier', record_id: after.id, store_id: actor.store.id, user_id: actor.userId };
-  const known = cloud.db.get('gathered_news', `${news.kind}:${after.id}`);
-  const first = known?.words ?? withPhone(wordsOf(before), before.contact_phone);
-  gather(cloud, { ...news, words: `${first}; then ${wordsOf(after)}` });
-}
-
-export function tellOfChangedSuppliers(cloud: Cloud, { store, by, news }: Gathered): void {
-  const name = displayName(cloud, by);
-  for (const { words } of news)
-    tellOf(cloud, {
-      store_id: store.id,
-      by,
-      type: 'supplier_phone',
-      subject: `Suppliers changed by ${name}`,
-      body: 'Whoever orders from these suppliers, or pays them, goes by what stands there, or takes another entry for theirs. Please see whether that is right.',
-      line: String(words),
-    });
-}
-
 const EDIT = ['warehouse:update', 'inventory:update'] as const;
 
 function knownSupplier({ cloud, params, actor }: WorkCall): Row<'suppliers'> {
@@ -132,7 +100,6 @@ export const supplierRoutes = described(supplierCalls, {
         ? save(cloud, 'suppliers', { ...missingIn(known, form), id: known.id, is_active: true })
         : create(cloud, 'suppliers', { ...form, id, merchant_id });
       tellOfOtherContact(call, supplier, before);
-      if (before) noteChanged(call, before, supplier);
       if (outlet) save(cloud, 'outlet_suppliers', { store_id: outlet.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);
     });
@@ -144,13 +111,10 @@ export const supplierRoutes = described(supplierCalls, {
     if (body.name !== undefined) requireText(body, 'name');
     const supplier = save(cloud, 'suppliers', { ...pickTyped(body, FIELDS), id: before.id });
     tellOfOtherContact(call, supplier, before);
-    noteChanged(call, before, supplier);
     return supplierRecord(cloud, supplier);
   }),
 
-  'DELETE /merchants/:merchantId/suppliers/:id': inBusiness(EDIT, (call) => {
-    const supplier = knownSupplier(call);
-    noteChanged(call, supplier, { ...supplier, deleted_at: call.cloud.nowIso() });
-    return remove(call.cloud, 'suppliers', { id: supplier.id });
-  }),
+  'DELETE /merchants/:merchantId/suppliers/:id': inBusiness(EDIT, (call) =>
+    remove(call.cloud, 'suppliers', { id: knownSupplier(call).id }),
+  ),
 });

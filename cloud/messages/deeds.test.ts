@@ -141,25 +141,6 @@ test('of the samples that somebody clears, others read what people have put in s
   expect([told?.length, told?.[1], others]).toEqual([2, expect.stringContaining(`${name}, worth`), []]);
 });
 
-test.each([
-  ['read what there was in stock of the old one', false, ['Perfumed rice']],
-  ['read nothing if that was undone', true, []],
-])('where somebody gives an outlet a new catalog, others %s', async (_, isUndone, told) => {
-  const path = `/merchants/${DEMO_BUSINESS.id}/outlets/${manager.storeId}/product-reset`;
-  const { name: confirm_name } = await cloud.row('stores', manager.storeId);
-  const { reset_id } = await manager.succeed('POST', path, {
-    mode: 'new_catalog',
-    new_catalog_name: 'Adum',
-    confirm_name,
-  });
-  if (isUndone) await manager.succeed('POST', `${path}/${reset_id}/undo`);
-  await pass(25);
-  await manager.push();
-  expect(await readBy(await cloud.signIn('abena'), 'withdrawn_goods')).toEqual(
-    told.map((line) => expect.stringContaining(line)),
-  );
-});
-
 test('goods that no count asks for any more, as their product was deleted, are read about, packed ones too', async () => {
   const [bought, empty, ofOwner] = ['Yam', 'Plantain', 'Cassava'].map((name) =>
     operation('products', { name, price_cents: 500 }),

@@ -2,14 +2,13 @@
 
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { listingModeOf, SELLABLE_SQL, setListing } from '../catalog/listings.ts';
-import { noteLeftCatalog } from '../catalog/withdrawn-goods.ts';
 import { type Call, described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { chosenIn, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, actorAt, businessActorOf, membershipOf, missingRight } from '../members/access.ts';
+import { actorAt, businessActorOf, membershipOf, missingRight } from '../members/access.ts';
 import { atBusinessOutlet, inBusiness } from '../members/entries.ts';
 import { outletAssetCalls } from './calls.ts';
 
@@ -22,12 +21,12 @@ function readOutlet(call: Call): Store {
   return found(call.cloud.db.find('stores', { id: call.params.outletId, merchant_id }), 'Outlet');
 }
 
-function editorOf(call: Call): Actor {
+function editedOutlet(call: Call): Store {
   const { cloud, caller } = call;
   const { id } = readOutlet(call);
   // Not the refusal of a lost membership, which would sign the caller out.
   if (membershipOf(cloud, id, caller.userId)?.status !== 'active') throw missingRight('settings:update');
-  return actorAt(call, id, 'settings:update');
+  return actorAt(call, id, 'settings:update').store;
 }
 
 const assetsOf = (cloud: Cloud, store_id: string) => ({
@@ -43,8 +42,7 @@ const assetsOf = (cloud: Cloud, store_id: string) => ({
     .filter((id) => cloud.db.find('suppliers', { id, deleted_at: null })),
 });
 
-function assignCatalog({ cloud, body }: Call, actor: Actor): void {
-  const { store } = actor;
+function assignCatalog({ cloud, body }: Call, store: Store): void {
   const { id, merchant_id } = store;
   if (body.catalog_listing_mode !== undefined) {
     const catalog_listing_mode = requireOneOf(body, 'catalog_listing_mode', ['auto_all', 'pick_listings']);
@@ -58,7 +56,6 @@ function assignCatalog({ cloud, body }: Call, actor: Actor): void {
     for (const listing of cloud.db.where('store_products', { store_id: id, is_active: 1 })) {
       setListing(cloud, id, listing.product_id, false);
     }
-    noteLeftCatalog(cloud, actor);
     save(cloud, 'stores', { id, catalog_id });
   }
   const listsAll = isFlagOn(body.list_all_catalog_products) || (moves && listingModeOf(cloud, id) === 'auto_all');
@@ -123,10 +120,10 @@ export const outletAssetRoutes = described(outletAssetCalls, {
   ),
 
   'PUT /merchants/:merchantId/outlets/:outletId/assets': atBusinessOutlet('settings:update', (call) => {
-    const actor = editorOf(call);
-    assignCatalog(call, actor);
-    assignLibraries(call, actor.store);
-    return assetsOf(call.cloud, actor.store.id);
+    const store = editedOutlet(call);
+    assignCatalog(call, store);
+    assignLibraries(call, store);
+    return assetsOf(call.cloud, store.id);
   }),
 
   'GET /merchants/:merchantId/outlets/:outletId/assets/preview': inBusiness(READ, previewCatalog),

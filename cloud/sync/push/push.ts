@@ -4,7 +4,7 @@ import { tellOfCheapPacks } from '../../catalog/cheap-packs.ts';
 import { tellOfOtherGoods } from '../../catalog/other-goods.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import { tellOfShortPrices } from '../../catalog/short-prices.ts';
-import { tellOfComeTooLate, tellOfLeftCatalog } from '../../catalog/withdrawn-goods.ts';
+import { tellOfComeTooLate } from '../../catalog/withdrawn-goods.ts';
 import { ADDRESSED_TABLES, type AddressedTable } from '../../core/audiences.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
@@ -15,7 +15,6 @@ import { seeDevice } from '../../devices/admission.ts';
 import { type Actor, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { tellOfUnnamedPlaces } from '../../members/new-places.ts';
-import { tellOfChangedSuppliers } from '../../merchants/suppliers.ts';
 import { EARLIER_DAYS } from '../../messages/earlier-days.ts';
 import { tellOfWorkByDay } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
@@ -125,8 +124,6 @@ function tellWhatIsDue(cloud: Cloud): void {
     other_record: tellOfOtherRecord,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
-    changed_supplier: tellOfChangedSuppliers,
-    left_catalog: tellOfLeftCatalog,
     cheap_terms: tellOfCheapTerms,
     cheap_packs: tellOfCheapPacks,
     other_goods: tellOfOtherGoods,
