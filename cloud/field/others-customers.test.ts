@@ -383,3 +383,18 @@ test.each<[string, () => Promise<any>, (() => Promise<unknown>)?]>([
   await rep.push(...done);
   expect([...(await readBy(manager, 'taken_orders')), ...(await readBy(cashier, 'taken_orders'))]).toEqual([]);
 });
+
+test('a manager reads of colleagues’ customers also while the owner has an unread message of her own about one', async () => {
+  await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
+  await cashier.push(operation('customers', { id: 'colleagues', name: 'Esi', primary_owner_id: cashier.userId }));
+  await rep.push(operation('customers', { id: customer_id, name: 'Ama', primary_owner_id: rep.userId }));
+  const second = await cloud.signIn('yaw');
+  await second.pull();
+  await pass(1);
+  await give('transfer', { to_owner_id: (await cloud.signIn('abena')).userId });
+  for (const [id, address] of Object.entries({ [customer_id]: 'House 7', colleagues: 'House 8' })) {
+    const { version: base_version } = await cloud.row('customers', id);
+    await second.push(operation('customers', { id, address, base_version }, 'update'));
+  }
+  expect(await readBy(manager, 'other_phone')).toEqual([expect.stringMatching(/Esi.*House 8/)]);
+});

@@ -82,7 +82,8 @@ export function tellOf(cloud: Cloud, deed: Deed, readers = readersOf(cloud, deed
   const alike = isOfMany ? { store_id, type, subject } : { store_id, type, subject, sender_member_id };
   const isUnread = ({ id }: Row<'messages'>) => {
     const told = cloud.db.where('message_recipients', { message_id: id });
-    return told.every(({ read_at }) => !read_at) && told.some(({ member_id }) => member_id === readers[0]?.id);
+    const hasIt = (reader: Row<'store_members'>) => told.some(({ member_id }) => member_id === reader.id);
+    return told.every(({ read_at }) => !read_at) && readers.every(hasIt);
   };
   const told = cloud.db.where('messages', alike).findLast(isUnread);
   if (told) {
