@@ -671,6 +671,29 @@ describe('a void of a cancelled order', () => {
   });
 });
 
+test.each(['the void', 'the other'])(
+  'of an order that was cut, one till has found nothing, and another voids it unheard: both payouts count, %s first',
+  async (first) => {
+    await cashier.push(sale('order', 5, { ...AKUA, ...LATER }));
+    const paid = inDrawers();
+    await pass(1);
+    const items = [{ id: 'order-line', quantity: 3 }];
+    await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+    await manager.pull();
+    // 64.00 are store credit, so 96.00 go back.
+    const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }], decidedAt: ago(0) };
+    const findNothing = () =>
+      manager.push(change('order', { short_supply_goods_cents: 9600, metadata: { shortPick } }));
+    const owner = await cloud.signIn('abena');
+    const voidAll = () => owner.push(sale('order', 5, { ...AKUA, ...LATER, ...voided(ago(0), { cash: 16_000 }) }));
+    for (const deed of first === 'the void' ? [voidAll, findNothing] : [findNothing, voidAll]) {
+      await deed();
+      await cloud.advanceClock(60_000);
+    }
+    expect(inDrawers() - paid).toBe(-16_000 - 9600);
+  },
+);
+
 describe('no more goes back than the goods that are in stock again have cost', () => {
   const EXCHANGE = { payment_method: 'replacement', metadata: { type: 'return' } };
   const WAITS = {

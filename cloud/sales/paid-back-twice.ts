@@ -14,7 +14,7 @@ import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from 
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { saveLedgerRow } from '../customers/ledger.ts';
+import { entriesNaming, saveLedgerRow } from '../customers/ledger.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { displayName, readAboutOf } from '../members/members.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
@@ -80,7 +80,11 @@ const cashOfUnfound = (cloud: Cloud, { id, payment_method }: Sale | Row<'transac
 export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): void {
   const sent = asRecord(asRecord(metadata).void);
   if (undoingOf(known) === 'nothing_found') {
-    notePaidTwice(cloud, known.id, { at: sent.at, cents: cashOfUnfound(cloud, known), apart: true });
+    // What was paid for goods that had been cut before is on the account, unless their till has paid that out too.
+    const corrections = entriesNaming(cloud, known.id).filter(({ type }) => type === 'debit' || type === 'adjustment');
+    const keptCents = Math.max(0, 0 - sumBy(corrections, (row) => row.amount_cents));
+    const cents = Math.max(0, cashOfUnfound(cloud, known) - keptCents);
+    notePaidTwice(cloud, known.id, { at: sent.at, cents, apart: true });
     return;
   }
   const cash = cashPaidAgain(cloud, known, sent);
@@ -157,9 +161,17 @@ export function isMissingPaidTwice(cloud: Cloud, sale: Sale): boolean {
   return isSettled && wasPaidAtTill(cloud, sale.id);
 }
 
-export function noteMissingPaidTwice(cloud: Cloud, sale: Sale, metadata: unknown): void {
+/** What its till has handed back. If that had heard of a cut, the order's customer has the money for that on their account. */
+function paidOutCents(sale: Sale, broughtCents: number, tillCents: unknown): number {
+  const worth = firstNumber(tillCents) ?? sale.total_cents;
+  return worth > sale.total_cents ? broughtCents : Math.min(broughtCents, worth);
+}
+
+/** `tillCents`: what its goods were worth to the till that found nothing. */
+export function noteMissingPaidTwice(cloud: Cloud, sale: Sale, metadata: unknown, tillCents: unknown): void {
   const at = firstText(asRecord(asRecord(metadata).shortPick).decidedAt);
-  notePaidTwice(cloud, sale.id, { at, cents: cashOfUnfound(cloud, sale), apart: true });
+  const cents = paidOutCents(sale, cashOfUnfound(cloud, sale), tillCents);
+  notePaidTwice(cloud, sale.id, { at, cents, apart: true });
 }
 
 /**
@@ -182,7 +194,7 @@ export function letRefundReplaceCancellation(
   // It had not heard of a cut either, and has paid out its credit with the rest.
   const isUncut = worth > sale.total_cents;
   const broughtCents = cloud.db.get('sale_tenders', id)?.tender_cents ?? 0;
-  const cents = isUncut ? broughtCents : Math.min(broughtCents, worth);
+  const cents = paidOutCents(sale, broughtCents, tillCents);
   letVoidReplaceCancellation(cloud, id, cents);
   if (isUncut) takeCreditBack(cloud, sale);
   const by = readAboutOf(cloud, sale.store_id, cloud.userId, cloud.workerId);

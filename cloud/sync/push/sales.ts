@@ -522,7 +522,7 @@ export const sales: EntityHandler = {
     const wasDecided = isPickDecided(cloud, sale);
     const isNothing = foundNothing(cloud, sale, payload.metadata);
     const isPaidTwice = isNothing && isMissingPaidTwice(cloud, sale);
-    if (isPaidTwice) noteMissingPaidTwice(cloud, sale, payload.metadata);
+    if (isPaidTwice) noteMissingPaidTwice(cloud, sale, payload.metadata, payload.short_supply_goods_cents);
     if (isNothing) closeGivenBackUnfound(cloud, sale);
     const answer = isPaidTwice ? { server_row: wire(cloud.db, 'sales', sale) } : undefined;
     if (isNothing && isCalledOff(sale)) {
