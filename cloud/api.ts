@@ -6,7 +6,6 @@ import { TrieRouter } from 'hono/router/trie-router';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { bearerOf, requireCaller } from './auth/sessions.ts';
 import { notePacks } from './catalog/cheap-packs.ts';
-import { noteOtherGoods } from './catalog/other-goods.ts';
 import { parseSent } from './contract/reading.ts';
 import type { OpenCall, Route, Routes } from './core/call.ts';
 import type { Cloud } from './core/cloud.ts';
@@ -84,7 +83,6 @@ function prepare(route: Route, sent: OpenCall): { run(): unknown; deviceId: stri
     noteOwedTooMuch(call.cloud);
     tellOfNewLeaders(call.cloud);
     notePacks(call.cloud);
-    noteOtherGoods(call.cloud);
     tellOfFoundLosses(call.cloud);
     return answered;
   };

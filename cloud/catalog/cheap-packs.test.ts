@@ -42,12 +42,11 @@ test.each([
 test.each([
   ['what single bags have cost, once that is put back', 2750, 1],
   ['a cost that has fallen', 1500, 0],
-  ['single bags, whatever these are said to have cost', 10, 1, 30_000],
-])('packs are compared with %s', async (_, cost_cents, count, sell_price_cents = 38_000) => {
+])('packs are compared with %s', async (_, cost_cents, count) => {
   await manager.succeed('PUT', `/products/${RICE}`, { cost_cents: 1500 });
   const path = `/products/${RICE}/uom-stack`;
   const stack: { conversion_factor: number }[] = await manager.succeed('GET', path);
-  const changed = stack.map((row) => (row.conversion_factor === 20 ? { ...row, sell_price_cents } : row));
+  const changed = stack.map((row) => (row.conversion_factor === 20 ? { ...row, sell_price_cents: 38_000 } : row));
   await manager.succeed('POST', path, { stack: changed });
   for (const cost of [1500, cost_cents, cost_cents]) {
     await pass(24);

@@ -78,8 +78,7 @@ function textOf(cloud: Cloud, { currency_code }: Row<'stores'>, id: string): str
   const cents = leastCents(cloud, product, unit);
   const money = (each = 0) => formatCurrency(each, currency_code);
   const other = cost_cents ? `bought at ${money(bought)}` : `${money(single)} one by one`;
-  // What the goods have cost is said by the same people. No honest pack takes half off.
-  return isBelowCost(cents, bought, single) || cents < (single ?? 0) / 2
+  return isBelowCost(cents, bought, single)
     ? `${product.name}: ${quantityText(unit.conversion_factor)} for ${money(cents)}, ${other}`
     : null;
 }

@@ -2,10 +2,9 @@
 // it, since that was the price.
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, MINUTE_MS, parseTimeMs } from '#lib/time.ts';
 import { type Discount, offerAt } from '#lib/trade/money/product-prices.ts';
-import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pricedRow } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
@@ -15,42 +14,15 @@ import { tellOf } from '../messages/send.ts';
 
 type Past = Row<'past_prices'>;
 
-/** What people pay by a row: the lower, the cheaper. */
-interface Term {
-  of(row: JsonRecord): number;
-  inWords(row: JsonRecord, currency: string): string;
-}
-
 /** Infinity where another price counts, as that of the product does without an outlet's own. */
-const lowestCents = (row: JsonRecord): number =>
-  offerAt(firstNumber(row.sell_price_cents, row.price_cents) ?? Infinity, row as Discount, null);
-
-const holds = ({ conversion_factor }: JsonRecord): number => firstNumber(conversion_factor) || 1;
-
-const isSold = ({ allow_selling = 1, pos_enabled = 1, is_active, deleted_at }: JsonRecord): boolean =>
-  [allow_selling, pos_enabled, is_active ?? 1].every(isFlagOn) && !deleted_at;
-
-/** Of one unit. Where no such pack is sold, people pay for single ones. */
-const priceOf = (singleCents: number): Term => ({
-  of: (row) => (isSold(row) ? lowestCents(row) / holds(row) : singleCents),
-  inWords: (row, currency) =>
-    `${holds(row) === 1 ? '' : `${quantityText(holds(row))} for `}${formatCurrency(lowestCents(row), currency)}`,
-});
-
-const mostOff = (row: JsonRecord): number => firstNumber(row.max_product_discount_percent) || 100;
-
-const SETTINGS: Term[] = [
-  { of: (row) => 0 - mostOff(row), inWords: (row) => `offers of up to ${mostOff(row)}%` },
-  {
-    of: (row) => Number(isFlagOn(row.block_partner_minimum_order)),
-    inWords: () => 'partners’ prices below their least order',
-  },
-];
+function lowest(prices: object | undefined): number {
+  const { price_cents, sell_price_cents } = asRecord(prices);
+  return offerAt(firstNumber(sell_price_cents, price_cents) ?? Infinity, asRecord(prices) as Discount, null);
+}
 
 interface Spell extends Pick<Past, 'sent_by'> {
   by: string | null;
-  /** As it stood then. */
-  row: JsonRecord;
+  cents: number;
   fromMs: number;
   untilMs: number;
   /** Both changes came in one upload. On their till it may have stood for weeks. */
@@ -67,19 +39,18 @@ const BEFORE = `SELECT * FROM past_prices WHERE row_id = ? AND prices <> 'null'
 const whoIn = ({ user_id: by, sent_by }: Past) => ({ by, sent_by });
 
 /** The times of less than a day in which it was cheaper than before and after. An offer may end by itself. */
-function shortSpells(cloud: Cloud, past: Past, now: JsonRecord, term: Term, news: ReadonlySet<string>): Spell[] {
+function shortSpells(cloud: Cloud, past: Past, now: Discount, news: ReadonlySet<string>): Spell[] {
   const before = cloud.db.first<Past>(BEFORE, past.row_id, past.id);
-  const row = asRecord(past.prices);
-  const [then, usual] = [term.of(row), term.of(now)];
+  const [then, usual] = [lowest(asRecord(past.prices)), lowest(now)];
   const spells: Spell[] = [];
-  if (before && then < Math.min(usual, term.of(asRecord(before.prices)))) {
+  if (before && then < Math.min(usual, lowest(asRecord(before.prices)))) {
     const [fromMs, untilMs] = [before.until_ms, past.until_ms];
     const isUnheard = news.has(before.id) && untilMs - fromMs < AT_ONCE_MS;
-    spells.push({ ...whoIn(before), row, fromMs, untilMs, isUnheard });
+    spells.push({ ...whoIn(before), cents: then, fromMs, untilMs, isUnheard });
   }
   if (usual < then) {
     const fromMs = Math.max(past.until_ms, parseTimeMs(now.discount_start_date) ?? 0);
-    spells.push({ ...whoIn(past), row: now, fromMs, untilMs: parseTimeMs(now.discount_end_date) ?? Infinity });
+    spells.push({ ...whoIn(past), cents: usual, fromMs, untilMs: parseTimeMs(now.discount_end_date) ?? Infinity });
   }
   return spells.filter(({ fromMs, untilMs }) => untilMs - fromMs < DAY_MS);
 }
@@ -88,18 +59,11 @@ function shortSpells(cloud: Cloud, past: Past, now: JsonRecord, term: Term, news
 function tellOfChange(cloud: Cloud, past: Past, news: ReadonlySet<string>): void {
   const row = pricedRow(cloud, past.row_id);
   const product = cloud.db.get('products', firstText(row?.product_id, row?.id));
-  const isOf = (table: string) => past.row_id.startsWith(`${table}:`);
-  const isRepeated = isOf('product_uom_stacks') && row?.uom_id === product?.base_uom_id;
-  const outlet = isOf('store_settings') && cloud.db.get('stores', firstText(row?.store_id));
-  if (!row || !(product || outlet) || isRepeated) return;
-  const terms = outlet ? SETTINGS : [priceOf((isOf('product_uom_stacks') && product?.price_cents) || Infinity)];
-  const spells = terms.flatMap((term) =>
-    shortSpells(cloud, past, row, term, news).map((spell) => ({ ...spell, term })),
-  );
-  for (const { by, sent_by, row: then, term, fromMs, untilMs, isUnheard } of spells) {
-    const store = outlet || workplaceIn(cloud, product?.merchant_id ?? null, by);
-    // Nobody buys by what is not sold.
-    if (!store || !isSold(then)) continue;
+  const isRepeated = past.row_id.startsWith('product_uom_stacks:') && row?.uom_id === product?.base_uom_id;
+  if (!row || !product || isRepeated) return;
+  for (const { by, sent_by, cents, fromMs, untilMs, isUnheard } of shortSpells(cloud, past, row, news)) {
+    const store = workplaceIn(cloud, product.merchant_id, by);
+    if (!store) continue;
     const name = displayName(cloud, by);
     const [from, until] = [fromMs, untilMs].map((ms) => formatStoreDateTime(ms, store.timezone));
     const when = isUnheard
@@ -111,7 +75,7 @@ function tellOfChange(cloud: Cloud, past: Past, news: ReadonlySet<string>): void
       type: 'short_prices',
       subject: `Lower prices for a time, by ${name}`,
       body: `${name} made these cheaper for a time. Please see what was sold then, and to whom.`,
-      line: `${product?.name ?? store.name}: ${term.inWords(then, store.currency_code)} ${when}`,
+      line: `${product.name}: ${formatCurrency(cents, store.currency_code)} ${when}`,
     };
     const readers = othersInCharge(cloud, store.id, by);
     const others = readers.filter(({ user_id }) => user_id !== past.user_id);

@@ -23,8 +23,6 @@ const IN_STOCK = `SELECT total(quantity) FROM (
   UNION ALL SELECT base_quantity FROM shipment_lines JOIN transfers ON transfers.id = shipment_id
     WHERE product_id = ?1 AND transfers.status = 'shipped')`;
 
-export const quantityInStock = (cloud: Cloud, productId: string): number => cloud.db.number(IN_STOCK, productId);
-
 type Worker = Pick<Actor, 'store' | 'userId'>;
 
 /** Of a sample only what people have put there is more than a figure. */
@@ -33,7 +31,7 @@ const HAS_COME = `SELECT 1 FROM inventory_adjustments
 
 /** Takes the product out of the whole business for somebody who has asked for it. */
 export function withdrawProduct(cloud: Cloud, worker: Worker, product: Product): void {
-  const quantity = quantityInStock(cloud, product.id);
+  const quantity = cloud.db.number(IN_STOCK, product.id);
   retireProduct(cloud, product);
   if (quantity > 0 && (!product.is_demo || cloud.db.first(HAS_COME, product.id)))
     tell(cloud, worker, product, quantity);

@@ -52,12 +52,7 @@ const STANDING = (lifecycle: string, status: string) =>
  * What the goods of a line cost today, piece by piece: somebody should look at a far lower price, by whatever pack, book or
  * offer it came, and however long it stood.
  */
-const WORTH = `(max(coalesce(listing.price_cents, p.price_cents), iif(named.id <> p.id, named.price_cents, 0))
-  * coalesce(l.base_quantity, l.quantity))`;
-
-/** The dearest by each name. Whoever packs an order hands over what it names, also where that is another product. */
-const NAMED = `(SELECT id, lower(name) AS name, base_uom_id, max(price_cents) AS price_cents FROM products
-  WHERE catalog_id = (SELECT catalog_id FROM stores WHERE id = @store) AND deleted_at IS NULL GROUP BY lower(name), base_uom_id)`;
+const WORTH = '(coalesce(listing.price_cents, p.price_cents) * coalesce(l.base_quantity, l.quantity))';
 
 export const outletReportRoutes = described(outletReportCalls, {
   'GET /stores/:storeId/listing-exceptions': atOutlet('reports:view_staff', (call) => {
@@ -105,7 +100,6 @@ export const outletReportRoutes = described(outletReportCalls, {
          LEFT JOIN unapproved_prices low ON low.id = l.id AND NOT low.is_of_its_day
          LEFT JOIN products p ON p.id = l.product_id
          LEFT JOIN store_products listing ON listing.store_id = s.store_id AND listing.product_id = p.id
-         LEFT JOIN ${NAMED} named ON named.name = lower(l.product_name) AND named.base_uom_id = p.base_uom_id
          LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id
          LEFT JOIN users cashier ON cashier.id = ${rungUpBySql('s')}
          WHERE ${SOLD_IN_PERIOD} AND l.deleted_at IS NULL

@@ -875,19 +875,6 @@ test.each(CHEAP)(
   },
 );
 
-test.each(['Perfumed rice 1 kg', 'PERFUMED RICE 1 KG', 'Toffee'])(
-  'what is sold under the name of dearer goods is in the report, whatever its product is called since: %s',
-  async (name) => {
-    const { base_uom_id } = await cloud.row('products', RICE);
-    await manager.push(operation('products', { id: 'toffee', name, base_uom_id, price_cents: 50 }));
-    const { payload, ...order } = sale('bought', 50, { ...LATER, total_cents: 2500 });
-    const items = [{ ...payload.items[0], product_id: 'toffee', unit_price_cents: 50, subtotal_cents: 2500 }];
-    await rep.push({ ...order, payload: { ...payload, items } });
-    await edit(manager, 'products', 'toffee', { name: 'Toffee' });
-    expect(await givenAway()).toEqual(name === 'Toffee' ? [] : [true, 157_500]);
-  },
-);
-
 test('what is added at a price of one hour to an order of last week is in the report', async () => {
   const product_id = demoProductId('NP-102');
   const { price_cents } = await cloud.row('products', product_id);

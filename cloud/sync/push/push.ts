@@ -1,7 +1,6 @@
 import { asRecord, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { noteWorkplace } from '../../auth/sessions.ts';
 import { tellOfCheapPacks } from '../../catalog/cheap-packs.ts';
-import { tellOfOtherGoods } from '../../catalog/other-goods.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import { tellOfShortPrices } from '../../catalog/short-prices.ts';
 import { tellOfComeTooLate } from '../../catalog/withdrawn-goods.ts';
@@ -126,7 +125,6 @@ function tellWhatIsDue(cloud: Cloud): void {
     withdrawn_goods: tellOfComeTooLate,
     cheap_terms: tellOfCheapTerms,
     cheap_packs: tellOfCheapPacks,
-    other_goods: tellOfOtherGoods,
     van_uncounted: tellOfUncounted,
     aside_uncounted: tellOfUncounted,
     unnamed_places: tellOfUnnamedPlaces,
