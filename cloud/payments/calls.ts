@@ -46,11 +46,14 @@ export const paymentCalls = {
       ...outlet,
       payment_ref: maybe(text),
       notes: maybe(text),
+      asked_cents: note(maybe(cents), 'what its payer was asked for: nothing is booked where it owes another sum'),
       visit_id: note(maybe(text), 'of the visit on which it was taken, which may still be on its way'),
       ...leftAlone({ cart_session_id: maybe(text) }),
     },
     reply: { success: flag },
-    refuses: { 409: 'SALE_CANCELLED, or SALE_ALREADY_PAID in another way.' },
+    refuses: {
+      409: 'SALE_CANCELLED, SALE_ALREADY_PAID in another way, or OWES_ANOTHER_SUM with the `owed_cents`.',
+    },
   },
 } satisfies CallShapes;
 

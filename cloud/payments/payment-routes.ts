@@ -1,6 +1,6 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { METHOD_NAMES, methodsOffered, methodsWhere, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
-import { asRecord, firstText } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -121,6 +121,9 @@ export const paymentRoutes = described(paymentCalls, {
     if (isCalledOff(sale)) throw conflict('This sale was cancelled.', 'SALE_CANCELLED');
     chargeAwaited(cloud, id);
     countAsOwed(cloud, id);
+    const [askedCents, owed_cents] = [firstNumber(body.asked_cents), openOrder(cloud, sale).pickableCents];
+    if (askedCents !== null && owed_cents > 0 && askedCents !== owed_cents)
+      throw conflict('This sale owes another sum by now.', 'OWES_ANOTHER_SUM', { owed_cents });
     if (payOffAccount(call, sale)) return { success: true };
     if (isPaidFor(cloud, sale)) {
       // Only whoever was paid in cash asks once more. Anybody else has money that was not due.

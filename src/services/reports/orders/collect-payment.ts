@@ -15,12 +15,11 @@ import { isMarketplaceChannel } from '#services/sales/fulfillment/delivery/hando
 import {
   type AskedSum,
   applyServerCashSettlementLocally,
-  OwesAnotherSum,
   saleNeedsCashMethodSwitch,
   settleAskedPayment,
+  settleInCash,
   settleOutstandingSalePayment,
 } from '#services/sales/fulfillment/settlement.ts';
-import { settleSaleWithCash } from '#services/sales/payments/online/direct-receive.ts';
 import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import type { OrderTicket } from './tickets.ts';
@@ -72,12 +71,11 @@ const isSettledByCloud = ({ saleChannel, paymentMethod }: OrderTicket): boolean 
 async function switchToCash(ticket: OrderTicket, payment: TicketPayment): Promise<Collected> {
   const { amountCents, notes, paymentRef, cartSessionId, sums } = payment;
   const owedCents = await getOutstandingSalePaymentCents(ticket.id);
-  if (sums && sums.askedCents !== owedCents) throw new OwesAnotherSum(owedCents, false);
   if (!sums && amountCents < owedCents)
     throw new UserError('Enter the full outstanding amount to confirm this payment.');
   const { id, storeId } = ticket;
-  const { success, message, visitId } = await settleSaleWithCash(id, storeId, notes, paymentRef, cartSessionId);
-  if (!success) throw new UserError(message || 'Could not record cash on this sale.');
+  const askedCents = sums?.askedCents ?? owedCents;
+  const { visitId } = await settleInCash(id, storeId, { askedCents, notes, paymentRef, cartSessionId });
   // The cloud has the cash. Told of a failure, the cashier would ask for it again.
   await attempt('[OrderReportScreen] Cash settlement not mirrored', () =>
     applyServerCashSettlementLocally(id, { notes, visitId }),

@@ -1,4 +1,4 @@
-// Cash that a Sales Rep confirms by a call is work of their visit, also before that has gone up.
+// Cash that is confirmed by a call. A Sales Rep's is work of their visit, also before that has gone up.
 
 import { expect, test } from 'vitest';
 import { visitHasWork } from '#services/field/agent-visit-service.ts';
@@ -11,6 +11,7 @@ import { save } from '../../../../cloud/core/rows.ts';
 import { lineOf, record } from '../../../../cloud/demo/record-sale.ts';
 import { stageMetadata } from '../../../../cloud/sales/stages.ts';
 import { floorId } from '../../../../cloud/stock/locations.ts';
+import { readOpenOrder } from '../allocations/open-orders.ts';
 import { confirmMarketplaceCodPayment } from './settlement.ts';
 
 const { cloud, sync, storeId } = useSyncedDevice('yaw');
@@ -50,4 +51,18 @@ test.each([
   await cloud.clearRules();
   await sync();
   expect(cloud.cloud.db.column('SELECT place FROM money_movements WHERE sale_id = ?', id)).toEqual(['rep']);
+});
+
+test('whoever is paid what an order cost before a colleague packed it short is asked again', async () => {
+  const id = placeOrder();
+  await sync();
+  const askedCents = (await readOpenOrder(id)).pickableCents;
+  const [line] = await cloud.rows('order_items', { order_id: id });
+  const lines = [{ itemId: line.id, fulfilledSelectedQuantity: 3 }];
+  const colleague = await cloud.signIn('kwabena');
+  await colleague.succeed('POST', `/orders/${id}/short-pick`, { store_id: storeId, lines });
+  const owedCents = (askedCents * 3) / 5;
+  await expect(confirmMarketplaceCodPayment(id, storeId, askedCents)).rejects.toMatchObject({ owedCents });
+  await confirmMarketplaceCodPayment(id, storeId, owedCents);
+  expect(cloud.cloud.db.column('SELECT cents FROM money_movements WHERE sale_id = ?', id)).toEqual([owedCents]);
 });

@@ -121,11 +121,18 @@ export const applyServerCashSettlementLocally = (saleId: string, paid: Omit<Paid
 
 export async function confirmMarketplaceCodPayment(saleId: string, storeId: string, askedCents?: number) {
   await assertCanMutateOffline();
-  const owedCents = (await readOpenOrder(saleId)).pickableCents;
-  if (askedCents !== undefined && owedCents !== askedCents) throw new OwesAnotherSum(owedCents, false);
-  const { success, message, visitId } = await settleSaleWithCash(saleId, storeId);
-  if (!success) throw new UserError(message ?? 'Could not confirm the payment.');
+  const { visitId } = await settleInCash(saleId, storeId, {
+    askedCents: askedCents ?? (await readOpenOrder(saleId)).pickableCents,
+  });
   await applyServerCashSettlementLocally(saleId, { visitId });
+}
+
+/** The cloud knows best what it owes. A till that has yet to hear of that asks once more. */
+export async function settleInCash(...sale: Parameters<typeof settleSaleWithCash>) {
+  const { success, message, visitId, owedCents } = await settleSaleWithCash(...sale);
+  if (owedCents) throw new OwesAnotherSum(owedCents, false);
+  if (!success) throw new UserError(message ?? 'Could not confirm the payment.');
+  return { visitId };
 }
 
 /** Every device derives the same ids, so that one collection recorded twice is one ledger row. */

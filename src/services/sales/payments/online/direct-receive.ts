@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { UserError } from '#lib/user-error.ts';
-import { firstNumber, firstText, statusWord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, statusWord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -135,14 +135,23 @@ export async function initiateDirectReceive(request: DirectReceiveRequest): Prom
   }
 }
 
-/** Answers besides on which of their visits whoever has the cash was paid. */
+interface CashForSale {
+  /** What its payer was asked for. */
+  askedCents: number;
+  notes?: string;
+  paymentRef?: string;
+  cartSessionId?: string;
+}
+
+/**
+ * Answers besides on which of their visits whoever has the cash was paid. `owedCents`: the sale owes another sum by now, and nothing was
+ * recorded.
+ */
 export async function settleSaleWithCash(
   saleId: string,
   storeId: string,
-  notes?: string,
-  paymentRef?: string,
-  cartSessionId?: string,
-): Promise<{ success: boolean; message?: string; visitId?: string | null }> {
+  { askedCents, notes, paymentRef, cartSessionId }: CashForSale,
+): Promise<{ success: boolean; message?: string; visitId?: string | null; owedCents?: number | null }> {
   if (!(await hasInternetConnection()))
     return { success: false, message: 'Connect to the internet to record cash on this sale.' };
   const customerId = (await withLocalDb((db) => getRow('sales', saleId, db)))?.customer_id;
@@ -150,6 +159,7 @@ export async function settleSaleWithCash(
   const body = {
     store_id: storeId || undefined,
     visit_id: visitId ?? undefined,
+    asked_cents: askedCents,
     notes: notes || undefined,
     payment_ref: paymentRef || undefined,
     cart_session_id: cartSessionId || undefined,
@@ -158,6 +168,7 @@ export async function settleSaleWithCash(
     const reply = await checked(Verdict, apiClient.post(apiPath`/payments/sales/${saleId}/settle-cash`, body));
     return { ...verdictOf(reply), visitId };
   } catch (error) {
-    return { success: false, message: refusalText(error, 'Could not record cash on this sale') };
+    const owedCents = error instanceof ApiError ? firstNumber(asRecord(error.payload).owed_cents) : null;
+    return { success: false, message: refusalText(error, 'Could not record cash on this sale'), owedCents };
   }
 }
