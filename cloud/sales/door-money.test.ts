@@ -807,3 +807,22 @@ test.each([
     expect(await owed()).toBe(0);
   },
 );
+
+test('who is paid at the door in two parts has both, and their shares, beside the first part of a colleague of whom their phone had not heard', async () => {
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  const [first, second] = [0, 1].map((part) => codCollectCreditIdForSale('order', part)) as [string, string];
+  expect(await areTaken(cashier, firstPaid(8000), allocation(first, 'order', 8000))).toEqual([true, true]);
+  const created_at = ago(0);
+  const byCard = firstPaid(8000, { id: second, created_at, tender: 'card' });
+  expect(await areTaken(manager, firstPaid(6000, { created_at }), allocation(first, 'order', 6000), byCard)).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  expect(await owed()).toBe(-6000);
+  const shares = await cloud.rows('payment_allocations', { sale_id: 'order' });
+  const payers = await Promise.all(
+    shares.map((share) => cloud.row('credit_transactions', share.credit_transaction_id)),
+  );
+  expect(payers.map(({ amount_cents }) => amount_cents)).toEqual([-8000, -6000]);
+});

@@ -41,6 +41,7 @@ import {
   waitFor,
 } from './operation.ts';
 import { tellNamed } from './who-reads.ts';
+import { collectedUnder } from './worked-out-ids.ts';
 
 const rejected = (code: string, sentence: string): Refusal =>
   new Refusal(409, sentence, { reason: 'allocation_rejected', code });
@@ -122,14 +123,19 @@ function creditThatCounts({ cloud, retryCount }: AuthoredOperation, saleId: stri
   throw rejected('ALLOCATION_OVER_PAYMENT', 'The customer has no store credit left for this order');
 }
 
+/** Whoever was paid at a door has their money beside what others had under its id. */
+function paymentIdIn({ cloud, worker, payload }: AuthoredOperation): string | null {
+  const id = firstText(payload.credit_transaction_id);
+  return id && (collectedUnder(cloud, id, worker.userId).rows.at(-1)?.id ?? id);
+}
+
 function addAllocation(authored: AuthoredOperation, table: ShareTable, id: string, sentStatus: string): void {
   const { cloud, actor, payload } = authored;
   let amount_cents = requirePositive(payload, 'amount_cents');
   const sale_id = table === 'payment_balance_allocations' ? null : requireText(payload, 'sale_id');
   const needsPayment = table !== 'use_credit_allocations';
-  const payment = needsPayment
-    ? ownRow(authored, 'credit_transactions', requireText(payload, 'credit_transaction_id'))
-    : undefined;
+  const credit_transaction_id = needsPayment ? requireText({ id: paymentIdIn(authored) }, 'id') : null;
+  const payment = ownRow(authored, 'credit_transactions', credit_transaction_id);
   const clearing = payment ? clearingOf(payment) : null;
   const isGone = sentStatus === 'reversed' || (payment && wentBackWithVoid(cloud, payment));
   // Only a cheque's share waits.
@@ -147,7 +153,8 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
   }
   const { created_at } = withTimesHere(authored, payload, ['created_at']);
   const fields = {
-    ...pick(payload, ['credit_transaction_id', 'idempotency_key']),
+    ...pick(payload, ['idempotency_key']),
+    ...(credit_transaction_id && { credit_transaction_id }),
     created_at: firstText(correctedTime(authored, null, created_at), created_at) ?? undefined,
   };
   const allocation = {
@@ -188,8 +195,8 @@ function sameSettlementId({ cloud, actor, payload }: AuthoredOperation): string 
 /** What has paid for something else may pay for an order at the door. */
 function giveMoney(authored: AuthoredOperation, give: () => void): void {
   const { cloud, payload } = authored;
-  const [saleId, paymentId] = [firstText(payload.sale_id), firstText(payload.credit_transaction_id)];
-  moveMoney(cloud, { customerId: customerIdOf(authored), saleId, paymentId }, give);
+  const [customerId, saleId] = [customerIdOf(authored), firstText(payload.sale_id)];
+  moveMoney(cloud, { customerId, saleId, paymentId: paymentIdIn(authored) }, give);
 }
 
 const sentStatusOf = ({ payload }: AuthoredOperation): string =>

@@ -2,11 +2,10 @@ import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { isCollection, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isBeyondSale, isCausedBy, KNOWN_TO_CLOUD, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
-  codCollectCreditIdForSale,
   codShortSupplyCreditIdForSale,
   decidedRefundCreditId,
   missingDebtIdForSale,
@@ -79,7 +78,7 @@ import {
   waitFor,
 } from './operation.ts';
 import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
-import { factIn, isOtherMoney, isUnderOwnId, typeOf } from './worked-out-ids.ts';
+import { collectedUnder, factIn, isOtherMoney, isUnderOwnId, typeOf } from './worked-out-ids.ts';
 
 /** The row with why it stands there, as far as its device can know. */
 function withFacts(row: JsonRecord): JsonRecord {
@@ -546,23 +545,15 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   letRowsOfVoidCount(cloud, row);
 }
 
-/** Those of what was paid for it at a door, and the next one, which is free. */
-function collectIdsOf({ db }: Cloud, saleId: string): string[] {
-  const ids = [codCollectCreditIdForSale(saleId, 0)];
-  while (db.get('credit_transactions', ids.at(-1) ?? null)) ids.push(codCollectCreditIdForSale(saleId, ids.length));
-  return ids;
-}
-
 /** Tills that have not heard of each other give one id to what each of them was paid at a door. */
 function collectIdOf(authored: AuthoredOperation, id: string, saleId: string): string {
-  const { cloud } = authored;
-  const ids = collectIdsOf(cloud, saleId);
-  if (!ids.includes(id)) return id;
-  const rows = ids.slice(ids.indexOf(id)).flatMap((each) => cloud.db.get('credit_transactions', each) ?? []);
+  const { cloud, worker } = authored;
+  if (!isCollection(id, saleId)) return id;
+  const { rows, freeId } = collectedUnder(cloud, id, worker.userId);
   const sale = cloud.db.get('sales', saleId);
   const isPaidFor = sale !== undefined && leftToPay(cloud, sale) <= ROUNDING_CENTS;
   const isMeant = (row: LedgerRow) => isStrangers(authored, row) || !isOtherMoney(authored, row, isPaidFor);
-  return (rows.find((row) => isSameEntry(authored, row)) ?? rows.find(isMeant))?.id ?? ids.at(-1) ?? id;
+  return (rows.find((row) => isSameEntry(authored, row)) ?? rows.find(isMeant))?.id ?? freeId;
 }
 
 function entryIdOf(authored: AuthoredOperation): string {

@@ -1,5 +1,6 @@
 // Rows of accounts that several tills may write for one sale or return, each under the same id: it follows from what they tell.
 
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { isCollection, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import {
@@ -80,4 +81,14 @@ export function isOtherMoney(authored: AuthoredOperation, known: LedgerRow, isPa
   const isAsMuch = isPaidFor || firstNumber(payload.amount_cents) === known.amount_cents;
   const isOneWord = known.recorded_by === worker.userId || (isInCash(payload) && isInCash({ ...known }));
   return isPaid && !(isAsMuch && isOneWord);
+}
+
+/** What stands under the id that somebody gave to what they were paid at a door, and what they have had besides that. */
+export function collectedUnder({ db }: Cloud, id: string, userId: string): { rows: LedgerRow[]; freeId: string } {
+  const rows: LedgerRow[] = [];
+  for (let freeId = id; ; freeId = seededUuid(`beside:${freeId}:${userId}`)) {
+    const row = db.get('credit_transactions', freeId);
+    if (!row) return { rows, freeId };
+    rows.push(row);
+  }
 }
