@@ -757,3 +757,20 @@ describe('no more goes back than the goods that are in stock again have cost', (
     expect([gone, (await stock()) - shelf]).toEqual([bags * 3200, bags]);
   });
 });
+
+test.each([
+  ['nothing', 0],
+  ['a pesewa', 1],
+  ['a part', 6000],
+])(
+  'cash that goes back for goods has left the drawer, though a colleague was paid %s for them unheard',
+  async (_, first) => {
+    await cashier.push(saleOnAccount('order', 5), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+    const before = inDrawers();
+    const paid = (id: string, cents: number) => [ledgerRow('payment', -cents, { id }), allocation(id, 'order', cents)];
+    if (first > 0) expect(await areTaken(rep, ...paid('first', first))).toEqual([true, true]);
+    const back = returnOf('order', 2, { payment_method: 'cash' });
+    expect(await areTaken(manager, ...paid('rest', 16_000), back)).toEqual([true, true, true]);
+    expect([inDrawers() - before, await owed()]).toEqual([first + 16_000 - 6400, 0 - first]);
+  },
+);

@@ -183,7 +183,7 @@ describe('money on account', () => {
   });
 
   test.each([
-    { sent: allocation('p', 's', 3300), refused: { reason: 'allocation_rejected', code: 'ALLOCATION_OVER_ORDER' } },
+    { sent: allocation('p', 'paid', 1), refused: { reason: 'allocation_rejected', code: 'ALLOCATION_OVER_ORDER' } },
     { sent: allocation('p', 's', 3100), refused: { code: 'ALLOCATION_OVER_PAYMENT' } },
     // What a customer owes brings no money.
     { sent: allocation('debt', 's', 100), refused: { code: 'ALLOCATION_OVER_PAYMENT' } },
@@ -204,6 +204,7 @@ describe('money on account', () => {
     await till.push(
       saleOnAccount('s', 1),
       saleOnAccount('void', 1, { payment_status: 'cancelled' }),
+      sale('paid', 1, AKUA),
       ledgerRow('debit', 3200, { id: 'debt' }),
       ledgerRow('payment', -3000, { id: 'p' }),
     );

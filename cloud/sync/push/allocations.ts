@@ -60,9 +60,9 @@ const isNamedByShares = (payment: LedgerRow | undefined): boolean =>
   payment?.tender === null && payment.notes === CARD_PAYMENT_NOTES;
 
 /**
- * How much of it the sale takes. A payment that names the sale counts there already, and gives way to its share. Whoever was
- * paid for an order that had been cut can't have known of that: the rest stays with the customer. Null where nothing of it counts,
- * and it has to be kept all the same.
+ * How much of it the sale takes. A payment that names the sale counts there already, and gives way to its share. Whoever was paid may
+ * not have heard that the order was cut, or paid in part: the rest stays with the customer. Null where nothing of it counts, and it
+ * has to be kept all the same.
  */
 function centsForSale(authored: AuthoredOperation, saleId: string, amount: number, payment?: LedgerRow): number | null {
   const sale = ownRow(authored, 'sales', saleId);
@@ -80,7 +80,7 @@ function centsForSale(authored: AuthoredOperation, saleId: string, amount: numbe
   const promised = heldCents(allocationsOf(authored.cloud, saleId), 'pending');
   const leftCents = sale.total_cents - moneyOf(authored.cloud, saleId, payment?.id).received - promised;
   if (amount <= leftCents) return amount;
-  if (leftCents > 0 && wasChanged(authored.cloud, sale)) return leftCents;
+  if (leftCents > 0 && (payment || wasChanged(authored.cloud, sale))) return leftCents;
   if (isNamedByShares(payment)) return null;
   throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
 }

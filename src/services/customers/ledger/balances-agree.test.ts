@@ -144,7 +144,7 @@ test('a second walk-in is folded away on both sides', async () => {
   expect(await service.quickSearch(storeId, 'Walk-in')).toHaveLength(1);
 });
 
-test('a sale paid on two tills: the cloud refuses the second share, whose money stays on the account', async () => {
+test('a sale paid on two tills: the second pays what is left of it, and the rest stays on the account', async () => {
   wireAllocations();
   const customerId = await idOf('Mama Adwoa');
   const before = await balanceOf(customerId);
@@ -168,10 +168,7 @@ test('a sale paid on two tills: the cloud refuses the second share, whose money 
 
   await syncAndCompare();
   expect(await balanceOf(customerId)).toBe(before - remainingCents - 100);
-  expect(await cloud.row('sales', saleId)).toMatchObject({
-    ...(await state())!,
-    buyer_payment_status: 'partially_paid',
-  });
+  expect(await cloud.row('sales', saleId)).toMatchObject({ ...(await state())!, buyer_payment_status: 'paid' });
 });
 
 test('a payment that gives way to the rows of an order is here once', async () => {
