@@ -173,6 +173,18 @@ test.each<[string, JsonRecord, packs: string]>([
   expect(pick_lines).toMatchObject([{ product_name: name, packs }]);
 });
 
+test('an order of a pack that held fewer before it was given anew says how many were paid for', async () => {
+  const path = `/products/${RICE}/uom-stack`;
+  const [bag, bale]: JsonRecord[] = await manager.succeed('GET', path);
+  const save = (...stack: unknown[]) => manager.succeed('POST', path, { stack, base_uom_id: bag?.uom_id });
+  await save(bag, { ...bale, conversion_factor: 10 });
+  await save(bag);
+  await save(bag, { ...bale, conversion_factor: 20 });
+  const packed = { quantity: 1, selected_uom_id: bale?.uom_id, conversion_factor: 10, base_quantity: 10 };
+  await cashier.push(withLines(sale('order', 10, LATER), [{ ...BAGS, ...packed, unit_price_cents: 32_000 }]));
+  expect(await cloud.rows('sale_items', { sale_id: 'order' })).toMatchObject([{ selected_uom_name: '× 10' }]);
+});
+
 test('all of an order of 200 bags is 200 bags, though its till says that each holds a little more', async () => {
   const line = { ...BAGS, quantity: 200, base_quantity: 200, conversion_factor: 1.0009, subtotal_cents: 640_000 };
   await rep.push(withLines(sale('order', 200, { ...LATER, ...AKUA }), [line]));

@@ -153,7 +153,7 @@ function byItsName(cloud: Cloud, line: JsonRecord): JsonRecord {
   const holds = firstNumber(line.conversion_factor) ?? 1;
   // Another till may have added a unit of that name before.
   const uom_id = survivorId(cloud, 'global_units', firstText(line.selected_uom_id));
-  const packs = uom_id ? db.where('product_uom_stacks', { product_id: product.id, uom_id }) : [];
+  const packs = uom_id ? db.where('product_uom_stacks', { product_id: product.id, uom_id, deleted_at: null }) : [];
   const isKnown = packs.some(({ conversion_factor }) => Math.abs(conversion_factor - holds) <= holds * NEARLY);
   const unit = db.get('global_units', isKnown ? packs[0]?.uom_id : product.base_uom_id);
   const isPlain = isKnown || holds === 1;
