@@ -1,5 +1,5 @@
 import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
-import { toIso } from '#lib/time.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
@@ -39,8 +39,8 @@ export function wasShownTo(cloud: Cloud, user: string, customer: Row<'customers'
 }
 
 /**
- * Whoever looks after a customer that somebody's till still showed them, but would not have at `time`, had it been in touch: they know
- * best what is right. None where it would.
+ * Whoever looks after a customer that somebody's till still showed them, but would not have in the day before `time`, had it been in
+ * touch: they know best what is right. None where it would. Whoever has set out to a customer finishes there.
  */
 export function newOwnerOf(
   cloud: Cloud,
@@ -48,7 +48,7 @@ export function newOwnerOf(
   customer: Row<'customers'>,
   time = cloud.nowIso(),
 ): Row<'store_members'> | undefined {
-  const since = toIso(Math.max(Date.parse(time), heardSinceMs(cloud, customer.store_id, user)));
+  const since = toIso(Math.max(Date.parse(time) - DAY_MS, heardSinceMs(cloud, customer.store_id, user)));
   if (isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, since)) return undefined;
   return membershipOf(cloud, customer.store_id, String(customer.primary_owner_id));
 }

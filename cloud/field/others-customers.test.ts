@@ -335,15 +335,16 @@ test('whoever says in a colleague’s name to have brought in their new customer
   expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringContaining('counts for Yaw Darko')]);
 });
 
-test('what a Sales Rep does on a phone that still takes a customer for theirs is read by whoever has them now', async () => {
+test('what a Sales Rep does a day later on a phone that still takes a customer for theirs is read by whoever has them now', async () => {
   await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
   const ama = { name: 'Ama', phone: '0244000101', address: 'Ring Road 5' };
   await rep.push(operation('customers', { id: customer_id, ...ama, primary_owner_id: rep.userId }));
-  const second = await cloud.signIn('yaw');
-  await second.pull();
+  const { deviceId, pull } = await cloud.signIn('yaw');
+  await pull();
   await cloud.advanceClock(60_000);
   await give('transfer', { to_owner_id: cashier.userId });
-  await rep.pull();
+  await pass(25);
+  const second = await cloud.signIn('yaw', 'adum', deviceId);
   const { version: base_version } = await cloud.row('customers', customer_id);
   await second.push(
     operation('customers', { id: customer_id, address: 'House 7', base_version }, 'update'),
@@ -388,10 +389,12 @@ test('a manager reads of colleagues’ customers also while the owner has an unr
   await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
   await cashier.push(operation('customers', { id: 'colleagues', name: 'Esi', primary_owner_id: cashier.userId }));
   await rep.push(operation('customers', { id: customer_id, name: 'Ama', primary_owner_id: rep.userId }));
-  const second = await cloud.signIn('yaw');
-  await second.pull();
+  const { deviceId, pull } = await cloud.signIn('yaw');
+  await pull();
   await pass(1);
   await give('transfer', { to_owner_id: (await cloud.signIn('abena')).userId });
+  await pass(25);
+  const second = await cloud.signIn('yaw', 'adum', deviceId);
   for (const [id, address] of Object.entries({ [customer_id]: 'House 7', colleagues: 'House 8' })) {
     const { version: base_version } = await cloud.row('customers', id);
     await second.push(operation('customers', { id, address, base_version }, 'update'));

@@ -2,6 +2,7 @@
 
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
 import { codBookingDebitIdForSale, codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -22,7 +23,7 @@ import {
   stock,
   visit,
 } from '#tests/adum.ts';
-import type { TestTill } from '#tests/cloud.ts';
+import { demoCustomerId, type TestTill } from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
@@ -812,6 +813,9 @@ test('who is paid at the door in two parts has both, and their shares, beside th
   await manager.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
   const [first, second] = [0, 1].map((part) => codCollectCreditIdForSale('order', part)) as [string, string];
   expect(await areTaken(cashier, firstPaid(8000), allocation(first, 'order', 8000))).toEqual([true, true]);
+  // Anybody can work out which id the cloud gives to the manager's money.
+  const others = { id: seededUuid(`beside:${first}:${manager.userId}`), customer_id: demoCustomerId('kofi') };
+  expect(await areTaken(rep, ledgerRow('payment', -6000, others))).toEqual([true]);
   const created_at = ago(0);
   const byCard = firstPaid(8000, { id: second, created_at, tender: 'card' });
   expect(await areTaken(manager, firstPaid(6000, { created_at }), allocation(first, 'order', 6000), byCard)).toEqual([

@@ -83,12 +83,15 @@ export function isOtherMoney(authored: AuthoredOperation, known: LedgerRow, isPa
   return isPaid && !(isAsMuch && isOneWord);
 }
 
-/** What stands under the id that somebody gave to what they were paid at a door, and what they have had besides that. */
+/**
+ * What stands under the id that somebody gave to what they were paid at a door, and what they have had besides that. Anybody can work
+ * out the next ids, too.
+ */
 export function collectedUnder({ db }: Cloud, id: string, userId: string): { rows: LedgerRow[]; freeId: string } {
   const rows: LedgerRow[] = [];
   for (let freeId = id; ; freeId = seededUuid(`beside:${freeId}:${userId}`)) {
     const row = db.get('credit_transactions', freeId);
     if (!row) return { rows, freeId };
-    rows.push(row);
+    if (row.id === id || row.recorded_by === userId) rows.push(row);
   }
 }
