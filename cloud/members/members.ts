@@ -1,7 +1,7 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { personName, personNameSql } from '#lib/trade/people/person-name.ts';
 import { countsAs, GIVEN_JOBS, JOBS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { passcodeStatus } from '../auth/passcodes.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -34,6 +34,13 @@ export const joinSenders = (...senders: (string | null | undefined)[]): string |
 /** All that has come of one record, the first before the others. */
 export const uploadsOf = ({ db }: Cloud, entityType: string, id: string): Row<'saved_answers'>[] =>
   db.where('saved_answers', { row_id: id }).filter(({ record_id }) => record_id?.split(':')[1] === entityType);
+
+/** When the cloud first heard of it, whatever has changed of it since, such as the visit on which it was taken. */
+export const heardAtOf = (
+  cloud: Cloud,
+  table: string,
+  { id, created_at }: { id: string; created_at: string },
+): string => firstText(asRecord(uploadsOf(cloud, table, id)[0]?.answer).server_timestamp) ?? created_at;
 
 /** Behind what counts as somebody's: the colleagues who have sent it. */
 export function senderText(cloud: Cloud, by: string | null, senders: string | null): string {

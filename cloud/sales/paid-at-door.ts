@@ -17,7 +17,7 @@ import { save } from '../core/rows.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { openOrder, openOrdersOfCustomer } from '../customers/open-orders.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName, uploadsOf } from '../members/members.ts';
+import { displayName, heardAtOf } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { tellOfMadeUp } from '../messages/made-up.ts';
 import { saleNumber } from '../messages/sale-number.ts';
@@ -93,10 +93,6 @@ function bouncedFor(cloud: Cloud, saleId: string): { cents: number; at: string }
       at: firstText(asRecord(entry.cheque_details).bounced_at) ?? entry.created_at,
     }));
 }
-
-/** Whatever has changed of it since, such as the visit on which it was taken. */
-const heardAtOf = (cloud: Cloud, table: string, { id, created_at }: { id: string; created_at: string }): string =>
-  firstText(asRecord(uploadsOf(cloud, table, id)[0]?.answer).server_timestamp) ?? created_at;
 
 /** What was there as it left, and is a share of it only since then, has paid nothing more. */
 function sharedSince(cloud: Cloud, sale_id: string, handedOverAt: string): number {

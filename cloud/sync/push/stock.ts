@@ -11,7 +11,7 @@ import { pick, requireNumber, requireText } from '../../core/input.ts';
 import type { Row } from '../../core/tables.ts';
 import { judgeDelivery } from '../../field/awaited-visits.ts';
 import { visitHeldAt } from '../../field/visits.ts';
-import { uploadsOf } from '../../members/members.ts';
+import { heardAtOf, uploadsOf } from '../../members/members.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { isExplained } from '../../sales/explained-goods.ts';
@@ -268,6 +268,12 @@ function clockOfUndoing(authored: AuthoredOperation): number {
   return uploads.findLast(({ device_key }) => device_key === cloud.deviceKey)?.clock_ahead_ms ?? 0;
 }
 
+/** It had left by the time the cloud heard of its sale, whatever its till says of the goods since. */
+function takenHomeAt(cloud: Cloud, saleId: string | null, saidAt: string): string {
+  const sale = cloud.db.get('transactions', saleId);
+  return sale && saidAt > heardAtOf(cloud, 'transactions', sale) ? soldAtHere(cloud, saleId) : saidAt;
+}
+
 /**
  * By the cloud's clock. Whoever has counted has seen what had left and what was back by then. So goods leave with their sale
  * and come back with what brings them back, and no earlier than their device can have kept that to itself. Nor do they leave
@@ -285,7 +291,7 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
     const soldAt = noEarlierThanSold(cloud, reference_id, at);
     // What was taken home was paid for, and its till may have brought later sales first.
     const leftAt = isTakenHome(cloud, reference_id)
-      ? soldAt
+      ? takenHomeAt(cloud, reference_id, soldAt)
       : noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
     // What leaves again with a return leaves as its like came in. But whoever may take goods back may have had them before a
     // colleague took back the same: then they leave as these came. Of an exchange they had none.
