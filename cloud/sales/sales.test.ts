@@ -546,7 +546,7 @@ test.each([
 test.each([
   ['a van', LATER.metadata, 'vanId', [false, false]],
   ['a van, as it hands them over', { ...LATER.metadata, stockCapturedAt: toIso(0) }, 'vanId', [true, true]],
-  ['a warehouse', LATER.metadata, 'warehouseId', [true, false]],
+  ['a warehouse', LATER.metadata, 'warehouseId', [false, false]],
   ['a van, as they are taken home', { fulfillmentMode: 'take_now' }, 'vanId', [true, true]],
 ] as const)('an order names the place that its packer takes the goods from: %s', async (_, said, place, isKept) => {
   const rep = await cloud.signIn('yaw');

@@ -218,18 +218,21 @@ function asFirstPacked(cloud: Cloud, before: Transaction, details: JsonRecord): 
     : details;
 }
 
-const FROM = ['fulfillmentSourceLocationId', 'fulfillment_source_location_id'];
+const FROM = [
+  'fulfillmentSourceLocationId',
+  'fulfillment_source_location_id',
+  'fulfillmentSourceType',
+  'fulfillment_source_type',
+];
 
 /**
- * Whoever packs an order takes its goods from the place that it names. That is the shop's floor or a warehouse, as it was booked: any
- * other gives them as they are packed or handed over, and is named with that.
+ * Whoever packs an order takes its goods from the place that it names, else from the shop's floor. Only who gives them elsewhere knows
+ * that place, and names it with them.
  */
-function withItsPlace(cloud: Cloud, isBooked: boolean, details: JsonRecord): JsonRecord {
+function withItsPlace(details: JsonRecord): JsonRecord {
   if (firstText(details.stockCapturedAt, details.stock_captured_at)) return details;
-  const places = FROM.map((name) => cloud.db.get('inventory_locations', firstText(details[name]))?.location_type);
-  const isOther = isBooked || places.includes('agent_bag') || places.includes('isolation');
-  const own = isOther ? omit(details, [...FROM, 'fulfillmentSourceType', 'fulfillment_source_type']) : details;
-  return details.source ? { ...own, source: withItsPlace(cloud, isBooked, asRecord(details.source)) } : own;
+  const own = omit(details, FROM);
+  return own.source ? { ...own, source: withItsPlace(asRecord(own.source)) } : own;
 }
 
 /** Tills add their own to what is said here. No card pays more than the order has cost, or they could say no sum any more. */
@@ -247,9 +250,9 @@ function withFittingCard(cloud: Cloud, order: Transaction, details: JsonRecord):
 /** What was taken home at the till is never packed, and what was paid for there is not paid by card again. */
 export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
   const details = asRecord(sent);
-  if (!before) return isForLater(details) ? withItsPlace(cloud, false, details) : details;
+  if (!before) return isForLater(details) ? withItsPlace(details) : details;
   if (!isTakenHome(cloud, before.id))
-    return asFirstPacked(cloud, before, withItsPlace(cloud, true, withFittingCard(cloud, before, details)));
+    return asFirstPacked(cloud, before, withItsPlace(withFittingCard(cloud, before, details)));
   const left = isClosedAtTill(cloud, before.id) ? leftAtTill(before) : Infinity;
   const byCard = Math.min(byCardCents(details), left);
   return { ...omit(details, ['shortPick', 'card_paid_cents']), ...(byCard > 0 && { card_paid_cents: byCard }) };
