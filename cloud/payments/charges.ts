@@ -29,7 +29,7 @@ import { linesOf } from '../sales/lines.ts';
 import { noteOwedTooMuch } from '../sales/owed-too-much.ts';
 import { tellOfCreditAtDoor } from '../sales/paid-at-door.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
-import { saveTransaction } from '../sales/transactions.ts';
+import { isForLater, saveTransaction } from '../sales/transactions.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { accountPaymentId, chargeProof } from './charge-proof.ts';
@@ -126,7 +126,7 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   // The credit may have been spent while the customer was deciding. What is missing then is owed.
   const creditApplied = clamp(total_cents - amount_cents, 0, storeCreditOf(cloud, customer_id));
   const debtAmount = total_cents - amount_cents - creditApplied;
-  const isLater = checkout.fulfillmentMode === 'deliver_later';
+  const isLater = isForLater(checkout);
   const ownVan = { store_id, location_type: 'agent_bag', assigned_user_id: user_id, deleted_at: null };
   const van = checkout.visit_id && !isLater ? cloud.db.find('inventory_locations', ownVan) : undefined;
   const isWalkIn = !customer_id || cloud.db.get('customers', customer_id)?.is_default === 1;

@@ -481,3 +481,17 @@ test.each([
     expect([(await stock(vanId)) - Number(before[0]), (await stock()) - Number(before[1])]).toEqual(left);
   },
 );
+
+test.each(['fulfillmentMode', 'fulfillment_mode'])(
+  'what is paid by card and ordered for later waits on the shelf, though its till says only %s',
+  async (name) => {
+    const before = await stock();
+    const line = { product_id: RICE, quantity: 5, unit_price_cents: 3200, subtotal_cents: 16_000 };
+    const metadata = { store_id: cashier.storeId, total_cents: 16_000, cartItems: [line], [name]: 'deliver_later' };
+    const asked = { method: 'card', amount_cents: 16_000, email: 'akua@example.com', metadata };
+    const { reference } = (await cashier.succeed('POST', '/payments/initiate', asked)).payment;
+    await cloud.call('POST', `/payments/checkout/${reference}/pay`);
+    const { sale_id } = await cashier.succeed('GET', `/payments/verify/${reference}`);
+    expect([await stock(), (await cloud.row('sales', sale_id)).fulfillment_status]).toEqual([before, 'placed']);
+  },
+);
