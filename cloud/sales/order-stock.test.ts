@@ -1,7 +1,7 @@
 // Whoever counts has seen what had left for an order by then, and what was back. Nothing that is said of it later changes that.
 
 import { describe, expect, test } from 'vitest';
-import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE } from '#tests/cloud.ts';
@@ -495,3 +495,13 @@ test.each(['fulfillmentMode', 'fulfillment_mode'])(
     expect([await stock(), (await cloud.row('sales', sale_id)).fulfillment_status]).toEqual([before, 'placed']);
   },
 );
+
+test('what the packer of an order says only after a count had left with the first of it', async () => {
+  const there = await stock();
+  await rep.push(sale('order', 50, { ...AKUA, ...LATER }));
+  const first = ofSale('order', -1, { adjustment_id: packedLineId('order', 'order-line') });
+  await rep.push(first, change('order', { fulfillment_status: 'packed' }));
+  await count(there - 50);
+  await rep.push(change('order', { metadata: { stockCapturedAt: ago(0) } }), first);
+  expect((await stock()) - there).toBe(-50);
+});

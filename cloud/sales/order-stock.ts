@@ -254,8 +254,8 @@ export function evenOutStock(cloud: Cloud, saleId: string | null, word: Changed 
   if (!isEvened && cloud.db.where('inventory_adjustments', { reference_id: sale.id }).every(hasLeft)) return;
   const [billed, moved] = [isEvened ? billedFor(cloud, sale) : new Map<string, number>(), movedFor(cloud, sale)];
   // Whoever has taken some of it is asked for all of it: nothing leaves for a word alone.
-  const isTaken = moved.some((row) => hasLeft(row) && !isPutRight(row));
-  const isPacked = isEvened && isTaken && Boolean(detailsOf(cloud, sale).stockCapturedAt);
+  const taken = moved.filter((row) => hasLeft(row) && !isPutRight(row));
+  const isPacked = isEvened && taken.length > 0 && Boolean(detailsOf(cloud, sale).stockCapturedAt);
   const products = isEvened ? [...billed.keys(), ...moved.map((row) => row.product_id)] : [word.said?.product_id];
   const reason = isCalledOff(sale) ? PUT_RIGHT.calledOff : PUT_RIGHT.changed;
   for (const product_id of new Set(products.flatMap((id) => id ?? []))) {
@@ -264,7 +264,9 @@ export function evenOutStock(cloud: Cloud, saleId: string | null, word: Changed 
     const ordered = 0 - (billed.get(product_id) ?? 0);
     // Until the order is packed, lines may still have to take theirs, but none too much.
     const due = isPacked ? ordered : isEvened ? clamp(change, ordered, 0) : change;
-    settle(cloud, sale, own, { ...word, said: wordOn(product_id, word), due }, (moves) =>
+    // What is only now said of the rest has left with the first of it: whoever has counted since has seen that.
+    const at = due < change ? taken.map((row) => row.created_at).sort()[0] : undefined;
+    settle(cloud, sale, own, { ...word, said: wordOn(product_id, word), due, at }, (moves) =>
       correct(cloud, moves, { product_id, reason, reference_type: 'sale', reference_id: sale.id }),
     );
   }
