@@ -39,16 +39,18 @@ export function wasShownTo(cloud: Cloud, user: string, customer: Row<'customers'
 }
 
 /**
- * Whoever looks after a customer that somebody's till still showed them, but would not have in the day before `time`, had it been in
- * touch: they know best what is right. None where it would. Whoever has set out to a customer finishes there.
+ * Whoever looks after a customer that somebody's till still showed them, but would not have within the last day, had it been in touch:
+ * they know best what is right. None where it would. `servedAt`: whoever has set out to a customer finishes there, also if they hear
+ * of a change.
  */
 export function newOwnerOf(
   cloud: Cloud,
   user: string,
   customer: Row<'customers'>,
-  time = cloud.nowIso(),
+  servedAt?: string,
 ): Row<'store_members'> | undefined {
-  const since = toIso(Math.max(Date.parse(time) - DAY_MS, heardSinceMs(cloud, customer.store_id, user)));
-  if (isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, since)) return undefined;
+  const heardMs = heardSinceMs(cloud, customer.store_id, user);
+  const sinceMs = servedAt ? Math.max(Date.parse(servedAt), heardMs) - DAY_MS : Math.max(cloud.now() - DAY_MS, heardMs);
+  if (isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, toIso(sinceMs))) return undefined;
   return membershipOf(cloud, customer.store_id, String(customer.primary_owner_id));
 }

@@ -381,6 +381,7 @@ test.each<[string, () => Promise<any>, (() => Promise<unknown>)?]>([
   await pass(20);
   if (begun.data?.rep_user_id) await give(`covers/${begun.data.id}/end`, {});
   await end?.();
+  await rep.pull();
   await rep.push(...done);
   expect([...(await readBy(manager, 'taken_orders')), ...(await readBy(cashier, 'taken_orders'))]).toEqual([]);
 });

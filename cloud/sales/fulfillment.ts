@@ -149,7 +149,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, said: JsonRecord, at
   const { stage, isOlder } = stageWith(cloud, sale, sent);
   const transaction = cloud.db.get('transactions', id);
   const order = cloud.db.get('orders', id);
-  const details: JsonRecord = { ...openDetails(cloud, transaction, sent.metadata), ...datesInBothStyles(sent) };
+  const details: JsonRecord = { ...openDetails(cloud, id, sent.metadata), ...datesInBothStyles(sent) };
   const delivered = deliveryTimes(cloud, {
     before: sale.fulfillment_status,
     stage,
@@ -165,7 +165,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, said: JsonRecord, at
     ...stageMetadata(stage),
   };
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
-  const opened = openDetails(cloud, transaction, sent.source);
+  const opened = openDetails(cloud, id, sent.source);
   const source = { ...asRecord(sale.source), ...opened, ...dates, ...delivered };
   const deliveredNow = { stage, deliveredAt: source.deliveredAt };
   const savedSale = save(

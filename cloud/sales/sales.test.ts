@@ -12,6 +12,7 @@ import {
   LATER,
   ledgerRow,
   movement,
+  ofSale,
   operation,
   RICE,
   returnOf,
@@ -544,8 +545,26 @@ test.each([
 });
 
 test.each([
+  ['as it is booked', null, false],
+  ['later', 'sales', false],
+  ['later, as its state', 'transactions', false],
+  ['with its goods', 'sales', true],
+])('that the goods of an order have left is told by them, whoever says so: %s', async (_, entity_type, hasLeft) => {
+  const [seller, colleague] = [await cloud.signIn('kwabena'), await cloud.signIn()];
+  const metadata = { fulfillmentMode: 'take_now', stockCapturedAt: toIso(0) };
+  const booked = entity_type ? LATER.metadata : { ...metadata, ...LATER.metadata };
+  await seller.push(sale('s', 3, { metadata: booked }));
+  const later = operation('sales', { id: 's', metadata, source: metadata }, 'update');
+  if (hasLeft) await seller.push(ofSale('s', -3));
+  if (entity_type) await colleague.push(entity_type === 'sales' ? later : sale('s', 3, { metadata }));
+  const details = [(await cloud.row('sales', 's')).source, (await cloud.row('transactions', 's')).metadata];
+  for (const said of details) expect(said.stockCapturedAt !== undefined).toBe(hasLeft);
+  expect(details[1].fulfillmentMode).toBe('deliver_later');
+});
+
+test.each([
   ['a van', LATER.metadata, 'vanId', [false, false]],
-  ['a van, as it hands them over', { ...LATER.metadata, stockCapturedAt: toIso(0) }, 'vanId', [true, true]],
+  ['a van, as it hands them over', { ...LATER.metadata, stockCapturedAt: toIso(0) }, 'vanId', [false, true]],
   ['a warehouse', LATER.metadata, 'warehouseId', [false, false]],
   ['a van, as they are taken home', { fulfillmentMode: 'take_now' }, 'vanId', [true, true]],
 ] as const)('an order names the place that its packer takes the goods from: %s', async (_, said, place, isKept) => {
@@ -555,6 +574,8 @@ test.each([
   const metadata = { ...said, fulfillmentSourceLocationId: id };
   await rep.push(sale('booked', 2, { metadata: { ...metadata, source } }));
   await rep.push(sale('changed', 2, { metadata: { fulfillmentMode: said.fulfillmentMode } }));
+  // The goods go ahead.
+  if ('stockCapturedAt' in said) await rep.push(ofSale('changed', -2, { location_id: id }));
   await rep.push(operation('sales', { id: 'changed', metadata, source }, 'update'));
   const named = async (sold: string) =>
     JSON.stringify([(await cloud.row('sales', sold)).source, (await cloud.row('transactions', sold)).metadata]);

@@ -218,21 +218,32 @@ function asFirstPacked(cloud: Cloud, before: Transaction, details: JsonRecord): 
     : details;
 }
 
-const FROM = [
+const PACKED = ['stockCapturedAt', 'stock_captured_at'];
+
+const PACKED_FROM = [
   'fulfillmentSourceLocationId',
   'fulfillment_source_location_id',
   'fulfillmentSourceType',
   'fulfillment_source_type',
 ];
 
+const hasGoodsOut = ({ db }: Cloud, reference_id: string): boolean =>
+  db.where('inventory_adjustments', { reference_id }).some((row) => row.quantity_change < 0);
+
 /**
- * Whoever packs an order takes its goods from the place that it names, else from the shop's floor. Only who gives them elsewhere knows
- * that place, and names it with them.
+ * Whoever packs an order takes its goods from the place that it names, else from the shop's floor, and none that have left. Only who has
+ * taken them knows that, and sends it behind them. No till takes anything twice.
  */
-function withItsPlace(details: JsonRecord): JsonRecord {
-  if (firstText(details.stockCapturedAt, details.stock_captured_at)) return details;
-  const own = omit(details, FROM);
-  return own.source ? { ...own, source: withItsPlace(asRecord(own.source)) } : own;
+function withItsPacking(cloud: Cloud, id: string, details: JsonRecord): JsonRecord {
+  if (firstText(...PACKED.map((name) => details[name])) && hasGoodsOut(cloud, id)) return details;
+  const own = omit(details, [...PACKED, ...PACKED_FROM]);
+  return own.source ? { ...own, source: withItsPacking(cloud, id, asRecord(own.source)) } : own;
+}
+
+/** Goods that were ordered for later are taken home only as they are handed over. */
+function withItsMode(details: JsonRecord): JsonRecord {
+  const own = omit(details, ['fulfillmentMode', 'fulfillment_mode']);
+  return own.source ? { ...own, source: withItsMode(asRecord(own.source)) } : own;
 }
 
 /** Tills add their own to what is said here. No card pays more than the order has cost, or they could say no sum any more. */
@@ -248,11 +259,13 @@ function withFittingCard(cloud: Cloud, order: Transaction, details: JsonRecord):
 }
 
 /** What was taken home at the till is never packed, and what was paid for there is not paid by card again. */
-export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
-  const details = asRecord(sent);
-  if (!before) return isForLater(details) ? withItsPlace(details) : details;
-  if (!isTakenHome(cloud, before.id))
-    return asFirstPacked(cloud, before, withItsPlace(withFittingCard(cloud, before, details)));
+export function openDetails(cloud: Cloud, id: string, sent: unknown): JsonRecord {
+  const [before, details] = [cloud.db.get('transactions', id), asRecord(sent)];
+  if (!before) return isForLater(details) ? withItsPacking(cloud, id, details) : details;
+  if (!isTakenHome(cloud, id)) {
+    const own = withItsMode(withItsPacking(cloud, id, details));
+    return asFirstPacked(cloud, before, withFittingCard(cloud, before, own));
+  }
   const left = isClosedAtTill(cloud, before.id) ? leftAtTill(before) : Infinity;
   const byCard = Math.min(byCardCents(details), left);
   return { ...omit(details, ['shortPick', 'card_paid_cents']), ...(byCard > 0 && { card_paid_cents: byCard }) };
@@ -395,7 +408,7 @@ export function laterNotes(cloud: Cloud, { notes, cashier_id, metadata }: Transa
 
 function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undefined, sent: Sent): Transaction {
   const [isSale, isVoid] = [!isReturn(before ?? sent), isVoided(sent)];
-  const merged = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
+  const merged = mergeMetadata(before?.metadata, openDetails(cloud, sent.id, sent.metadata));
   const metadata = before ? withCardTime(cloud, before, merged, isPaidByCard(sent)) : merged;
   const known = cloud.db.get('sales', sent.id);
   const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata, isVoid));

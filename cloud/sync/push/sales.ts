@@ -505,7 +505,7 @@ function noteCardOfCalledOff(authored: AuthoredOperation, { id }: Sale, details:
   const { cloud } = authored;
   const transaction = cloud.db.get('transactions', id);
   if (!transaction) return;
-  const metadata = mergeMetadata(transaction.metadata, openDetails(cloud, transaction, details));
+  const metadata = mergeMetadata(transaction.metadata, openDetails(cloud, id, details));
   save(cloud, 'transactions', { id, metadata: withCardTime(cloud, transaction, metadata) });
   noteCardPayments(authored, id);
 }
