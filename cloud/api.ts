@@ -17,6 +17,7 @@ import { tellOfNewLeaders } from './members/new-leaders.ts';
 import { answerForm } from './messages/overruled.ts';
 import { tellOfFoundLosses } from './sales/found-losses.ts';
 import { noteOwedTooMuch } from './sales/owed-too-much.ts';
+import { noteMissed } from './sales/sold-losses.ts';
 
 export const API_PREFIX = '/api';
 
@@ -84,6 +85,7 @@ function prepare(route: Route, sent: OpenCall): { run(): unknown; deviceId: stri
     tellOfNewLeaders(call.cloud);
     notePacks(call.cloud);
     tellOfFoundLosses(call.cloud);
+    noteMissed(call.cloud);
     return answered;
   };
   return { run, deviceId, userId };

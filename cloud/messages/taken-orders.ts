@@ -67,7 +67,7 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
 const isRep = (cloud: Cloud, storeId: string, userId: string | null): boolean =>
   userId !== null && membershipOf(cloud, storeId, userId)?.role === 'agent';
 
-const delivererOf = (cloud: Cloud, { id, cashier_id }: Row<'sales'>): string | null =>
+export const delivererOf = (cloud: Cloud, { id, cashier_id }: Row<'sales'>): string | null =>
   cloud.db.get('sale_tenders', id)?.delivered_by ?? cashier_id;
 
 /**

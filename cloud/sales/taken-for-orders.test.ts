@@ -369,7 +369,8 @@ test.each([
   await pass(1);
   await countWithout(50);
   await pass(1);
-  await cashier.push(sale('sold', 50, { created_at }));
+  const sold = parts.reduce((sum, bags) => sum + bags);
+  await cashier.push(sale('sold', sold, { created_at }));
   for (const bags of parts) {
     await cashier.push(ofSale('sold', -bags, { timestamp: created_at }));
     await pass(hours);

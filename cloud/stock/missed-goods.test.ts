@@ -948,3 +948,31 @@ test('nobody is asked for a delivery that a count had found, though only whoever
   await manager.push();
   expect(await readBy(manager, 'explained_losses')).toEqual([]);
 });
+
+describe('a count misses goods that were sold', () => {
+  const BOOKED = { ...LATER.metadata, fulfillmentStatus: 'delivered' };
+
+  test.each([
+    ['never said to have left', {}, 0, -50, 'Akosua Mensah: 50 ×'],
+    ['of which one is said to have left', {}, -1, -50, 'Akosua Mensah: 49 ×'],
+    ['most of which lie there', {}, 0, -10, 'Akosua Mensah: 10 ×'],
+    ['booked as delivered by somebody who packs nothing', { metadata: BOOKED }, 0, -50, 'Akosua Mensah: 50 ×'],
+    ['delivered by another than has booked them', LATER, 0, -50, 'Kwabena Owusu: 50 ×'],
+    ['whose till sends them two days later', {}, -50, -50, undefined],
+  ])('%s', async (_, details, moved, missed, line) => {
+    const at = ago(0);
+    await cashier.push(sale('sold', 50, { ...AKUA, ...details }));
+    if (details === LATER) await manager.push(change('sold', { fulfillment_status: 'delivered' }));
+    await pass(1);
+    await count(missed);
+    await pass(48);
+    if (moved < 0) await cashier.push(ofSale('sold', moved, { timestamp: at }));
+    for (let day = 0; day < 4; day++) {
+      await pass(24);
+      await cashier.push();
+    }
+    const owner = await cloud.signIn('abena');
+    const told = (await messages(owner)).find(({ subject }) => subject === 'Missing goods that were sold');
+    expect(/[^:]+: \d+ ×(?=[^:]*$)/.exec(String(told?.body))?.[0].trim()).toBe(line);
+  });
+});

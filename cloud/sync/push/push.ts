@@ -29,6 +29,7 @@ import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { tellOfOwedTooMuch } from '../../sales/owed-too-much.ts';
 import { tellOfUnpaidAtDoor } from '../../sales/paid-at-door.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
+import { tellOfSoldLosses } from '../../sales/sold-losses.ts';
 import { tellOfNotHandedOver, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { tellOfUnknownGoods } from '../../sales/unknown-goods.ts';
 import { tellOfUnpaidGoods } from '../../sales/unpaid-goods.ts';
@@ -120,6 +121,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     not_brought: tellOfNotBrought,
     explained_losses: tellOfExplainedLosses,
     explained_finds: tellOfEnteredFinds,
+    sold_losses: tellOfSoldLosses,
     other_record: tellOfOtherRecord,
     read_months: tellOfReadMonths,
     withdrawn_goods: tellOfComeTooLate,
