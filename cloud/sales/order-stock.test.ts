@@ -3,6 +3,7 @@
 import { describe, expect, test } from 'vitest';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import { readDeliveryFieldsFromSource } from '#services/sales/delivery-fields.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
@@ -504,4 +505,14 @@ test('what the packer of an order says only after a count had left with the firs
   await count(there - 50);
   await rep.push(change('order', { metadata: { stockCapturedAt: ago(0) } }), first);
   expect((await stock()) - there).toBe(-50);
+});
+
+test.each<[string, JsonRecord]>([
+  ['in two ways', { fulfillmentMode: 'deliver_later', fulfillment_mode: 'take_now', source: { type: 'pos' } }],
+  ['by its stage alone', { fulfillmentStatus: 'placed' }],
+  ['as taken home and by a stage', { fulfillmentMode: 'take_now', fulfillmentStatus: 'packed' }],
+])('tills take the goods of an order as somebody packs it, though it was booked %s', async (_, metadata) => {
+  await cashier.push(sale('order', 50, { ...AKUA, metadata }));
+  const { fulfillment_mode } = readDeliveryFieldsFromSource((await cloud.row('transactions', 'order')).metadata);
+  expect(fulfillment_mode).toBe('deliver_later');
 });

@@ -7,7 +7,7 @@ import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, isFlagOn, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import { recordIn } from '../core/known-rows.ts';
@@ -109,6 +109,14 @@ function stageOf(metadata: JsonRecord, isVoid = false): string | null {
   return laterStage(isForLater(metadata) ? 'placed' : null, CANCELLED.includes(said) && !isVoid ? null : said);
 }
 
+const isTakenNow = (metadata: JsonRecord): boolean => HANDED_OVER.includes(stageOf(metadata)) && !isForLater(metadata);
+
+/** Tills look for that in another place first, and whoever packs an order takes its goods only where it says so there. */
+function asOrder(metadata: JsonRecord): JsonRecord {
+  const said = { fulfillmentMode: 'deliver_later', fulfillment_mode: 'deliver_later' };
+  return { ...metadata, ...said, ...(isRecord(metadata.source) && { source: { ...metadata.source, ...said } }) };
+}
+
 /** What has become of its goods and its money. Somebody may say it, and nobody unsays it. */
 const HAPPENED = [
   ...['shortPick', 'stockCapturedAt', 'stock_captured_at', 'deliveredAt', 'delivered_at'],
@@ -146,7 +154,7 @@ function recordTender(cloud: Cloud, transaction: Transaction): void {
     id,
     tender_cents: moneyCents,
     store_credit_cents: creditCents,
-    take_now: HANDED_OVER.includes(stageOf(details)) && !isForLater(details),
+    take_now: isTakenNow(details),
     till_status: payment_status === 'pending' || isPaidSince ? 'pending' : 'completed',
     settled: isPaidSince && isPaidOnWord(cloud, transaction),
     card_by: byCardCents(details) > 0 ? saidBy(cloud) : undefined,
@@ -409,7 +417,8 @@ export function laterNotes(cloud: Cloud, { notes, cashier_id, metadata }: Transa
 function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undefined, sent: Sent): Transaction {
   const [isSale, isVoid] = [!isReturn(before ?? sent), isVoided(sent)];
   const merged = mergeMetadata(before?.metadata, openDetails(cloud, sent.id, sent.metadata));
-  const metadata = before ? withCardTime(cloud, before, merged, isPaidByCard(sent)) : merged;
+  const booked = isSale && !isTakenNow(merged) ? asOrder(merged) : merged;
+  const metadata = before ? withCardTime(cloud, before, merged, isPaidByCard(sent)) : booked;
   const known = cloud.db.get('sales', sent.id);
   const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata, isVoid));
   const delivered = deliveryTimes(cloud, {

@@ -59,7 +59,7 @@ test.each<[string, 'yaw' | 'kwabena', (id: string) => PushedOperation, said: Jso
     'yaw',
     (id) => sale(id, 5, { ...AKUA, cashier_id: rep.userId }),
     { metadata: { fulfillmentStatus: 'packed' } },
-    /sale #TAKEN, ₵160.00, [^\n]+ by Yaw/,
+    /order #TAKEN, ₵160.00, [^\n]+ by Yaw/,
   ],
   [
     'a collection on a visit, without it',
