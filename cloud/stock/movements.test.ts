@@ -248,15 +248,22 @@ test('goods left as their till says, though the cloud had failed at them and tak
   expect(await stock()).toBe(before - 5);
 });
 
-test('what was taken home had left before the next count, though its seller says so only after that, and as of then', async () => {
-  const before = await stock();
-  await cashier.push(sale('sold', 50));
-  await pass(1);
-  await count(before - 50);
-  await pass(1);
-  expect(await areTaken(cashier, ofSale('sold', -50, { timestamp: ago(0) }))).toEqual([true]);
-  expect(await stock()).toBe(before - 50);
-});
+test.each([
+  ['taken home', {}],
+  ['packed and delivered', LATER],
+])(
+  'what somebody sold and was %s had left before the next count, though they say so only after that, and as of then',
+  async (_, details) => {
+    const before = await stock();
+    await manager.push(sale('sold', 50, details));
+    if (details === LATER) await manager.push(change('sold', { fulfillment_status: 'delivered' }));
+    await pass(1);
+    await count(before - 50);
+    await pass(1);
+    expect(await areTaken(manager, ofSale('sold', -50, { timestamp: ago(0) }))).toEqual([true]);
+    expect(await stock()).toBe(before - 50);
+  },
+);
 
 test('an order that was changed while a till packed it takes what it is billed for, and nothing besides', async () => {
   const before = await stock();

@@ -274,6 +274,13 @@ function takenHomeAt(cloud: Cloud, saleId: string | null, saidAt: string): strin
   return sale && saidAt > heardAtOf(cloud, 'transactions', sale) ? soldAtHere(cloud, saleId) : saidAt;
 }
 
+/** Whoever has delivered an order themselves had its goods with them, however late they say that these have left. */
+function broughtAt({ cloud, worker }: AuthoredOperation, saleId: string | null, saidAt: string): string {
+  if (cloud.db.get('sale_tenders', saleId)?.delivered_by !== worker.userId) return saidAt;
+  const { deliveredAt } = asRecord(cloud.db.get('transactions', saleId)?.metadata);
+  return [saidAt, firstText(deliveredAt) ?? saidAt].sort()[0] ?? saidAt;
+}
+
 /**
  * By the cloud's clock. Whoever has counted has seen what had left and what was back by then. So goods leave with their sale
  * and come back with what brings them back, and no earlier than their device can have kept that to itself. Nor do they leave
@@ -292,7 +299,7 @@ function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | u
     // What was taken home was paid for, and its till may have brought later sales first.
     const leftAt = isTakenHome(cloud, reference_id)
       ? takenHomeAt(cloud, reference_id, soldAt)
-      : noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
+      : noEarlierThanSent(cloud, authored, actor.store.id, broughtAt(authored, reference_id, soldAt));
     // What leaves again with a return leaves as its like came in. But whoever may take goods back may have had them before a
     // colleague took back the same: then they leave as these came. Of an exchange they had none.
     const cameAt =
