@@ -1,5 +1,5 @@
 import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
-import { DAY_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
@@ -21,27 +21,33 @@ function isShownSince(
   since: string,
 ): boolean {
   const dayOf = (ms: number) => businessDateInTimezone(ms, cloud.db.get('stores', store_id)?.timezone);
-  const days = { from: dayOf(Date.parse(since)), until: dayOf(cloud.now()) };
+  // Some finish their round on the day after.
+  const days = { from: dayOf(Date.parse(since) - DAY_MS), until: dayOf(cloud.now()) };
   return Boolean(cloud.db.first(WAS_SHOWN, { customer, user, since, ...days }));
 }
 
 const isOfAll = (cloud: Cloud, user: string, { store_id, primary_owner_id: owner }: Row<'customers'>): boolean =>
   owner === null || owner === user || membershipOf(cloud, store_id, user)?.role !== 'agent';
 
+/** Whoever has set out to a customer finishes there, also if they hear of a change. */
+const ON_THE_WAY_MS = HOUR_MS;
+
+const setOutMs = (servedAt: string): number => Date.parse(servedAt) - ON_THE_WAY_MS;
+
 /**
- * Whether this person's till can have shown them the customer at some time since it was last in touch, or since `since`. A Sales Rep is
- * shown their own, those whom they cover, those on their round, and those in nobody's book. Whatever they do with others comes from
- * no till.
+ * Whether this person's till can have shown them the customer at some time since it was last in touch, or since they set out to serve them
+ * at `servedAt`. A Sales Rep is shown their own, those whom they cover, those on their round, and those in nobody's book. Whatever
+ * they do with others comes from no till.
  */
-export function wasShownTo(cloud: Cloud, user: string, customer: Row<'customers'>, since?: string): boolean {
-  const heard = toIso(heardSinceMs(cloud, customer.store_id, user));
-  return isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, since && since < heard ? since : heard);
+export function wasShownTo(cloud: Cloud, user: string, customer: Row<'customers'>, servedAt?: string): boolean {
+  const heardMs = heardSinceMs(cloud, customer.store_id, user);
+  const sinceMs = servedAt ? Math.min(setOutMs(servedAt), heardMs) : heardMs;
+  return isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, toIso(sinceMs));
 }
 
 /**
- * Whoever looks after a customer that somebody's till still showed them, but would not have within the last day, had it been in touch:
- * they know best what is right. None where it would. `servedAt`: whoever has set out to a customer finishes there, also if they hear
- * of a change.
+ * Whoever looks after a customer that somebody's till still showed them, but would not have, had it been in touch: they know best what is
+ * right. None where it would.
  */
 export function newOwnerOf(
   cloud: Cloud,
@@ -49,8 +55,7 @@ export function newOwnerOf(
   customer: Row<'customers'>,
   servedAt?: string,
 ): Row<'store_members'> | undefined {
-  const heardMs = heardSinceMs(cloud, customer.store_id, user);
-  const sinceMs = servedAt ? Math.max(Date.parse(servedAt), heardMs) - DAY_MS : Math.max(cloud.now() - DAY_MS, heardMs);
+  const sinceMs = servedAt ? setOutMs(servedAt) : cloud.now();
   if (isOfAll(cloud, user, customer) || isShownSince(cloud, user, customer, toIso(sinceMs))) return undefined;
   return membershipOf(cloud, customer.store_id, String(customer.primary_owner_id));
 }

@@ -335,7 +335,7 @@ test('whoever says in a colleague’s name to have brought in their new customer
   expect(await readBy(manager, 'joined_accounts')).toEqual([expect.stringContaining('counts for Yaw Darko')]);
 });
 
-test('what a Sales Rep does a day later on a phone that still takes a customer for theirs is read by whoever has them now', async () => {
+test('what a Sales Rep does hours later on a phone that still takes a customer for theirs is read by whoever has them now', async () => {
   await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, { role: 'agent' });
   const ama = { name: 'Ama', phone: '0244000101', address: 'Ring Road 5' };
   await rep.push(operation('customers', { id: customer_id, ...ama, primary_owner_id: rep.userId }));
@@ -343,7 +343,7 @@ test('what a Sales Rep does a day later on a phone that still takes a customer f
   await pull();
   await cloud.advanceClock(60_000);
   await give('transfer', { to_owner_id: cashier.userId });
-  await pass(25);
+  await pass(3);
   const second = await cloud.signIn('yaw', 'adum', deviceId);
   const { version: base_version } = await cloud.row('customers', customer_id);
   await second.push(
@@ -354,6 +354,30 @@ test('what a Sales Rep does a day later on a phone that still takes a customer f
   expect(await readBy(manager)).toEqual([]);
   expect(await readBy(cashier)).toEqual([expect.stringMatching(/customer Ama/), expect.stringMatching(/House 7/)]);
 });
+
+test.each([
+  ['had begun before', true],
+  ['has begun since', false],
+])(
+  'a Sales Rep hears that a colleague has their customer now, who pays them on a visit that they %s',
+  async (_, isUnderWay) => {
+    await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, {
+      role: 'agent',
+    });
+    await rep.push(
+      operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101', primary_owner_id: rep.userId }),
+    );
+    await pass(1);
+    if (isUnderWay) await rep.push(visit('visit', { customer_id }));
+    await cloud.advanceClock(60_000);
+    await give('transfer', { to_owner_id: cashier.userId });
+    await pass(2);
+    await rep.pull();
+    if (!isUnderWay) await rep.push(visit('visit', { customer_id }));
+    await rep.push(ledgerRow('payment', -3200, ofHers));
+    expect(await readBy(manager)).toEqual(isUnderWay ? [] : [expect.stringMatching(/customer Ama/)]);
+  },
+);
 
 test.each<[string, () => Promise<any>, (() => Promise<unknown>)?]>([
   ["on a colleague's round that was theirs for the day", () => putOnRound({ route_date: ago(0).slice(0, 10) })],
@@ -394,7 +418,7 @@ test('a manager reads of colleagues’ customers also while the owner has an unr
   await pull();
   await pass(1);
   await give('transfer', { to_owner_id: (await cloud.signIn('abena')).userId });
-  await pass(25);
+  await pass(3);
   const second = await cloud.signIn('yaw', 'adum', deviceId);
   for (const [id, address] of Object.entries({ [customer_id]: 'House 7', colleagues: 'House 8' })) {
     const { version: base_version } = await cloud.row('customers', id);

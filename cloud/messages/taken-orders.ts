@@ -196,13 +196,11 @@ export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   if (!store) return;
   const order = paidOrderOf(cloud, served, toIso(heardSinceMs(cloud, store_id, rep)));
   const isOwnWork = order !== undefined && isPaidForOwnWork(rep, served, order);
-  // Whoever has set out to a customer finishes there, though their phone hears of a change meanwhile.
-  const yesterday = toIso(cloud.now() - DAY_MS);
-  const isOfToday = visit && visit.started_at > yesterday;
-  const isShown = !isOwnWork && wasShownTo(cloud, rep, customer, isOfToday ? yesterday : undefined);
+  const servedAt = visit?.started_at ?? served.created_at;
+  const isShown = !isOwnWork && wasShownTo(cloud, rep, customer, servedAt);
   // Somebody has been paid for the order, of which their phone may not have heard.
   const isPaidAgain = order !== undefined && !paidOrderOf(cloud, served, cloud.nowIso());
-  const newOwner = isShown || isPaidAgain ? newOwnerOf(cloud, rep, customer, served.created_at) : undefined;
+  const newOwner = isShown || isPaidAgain ? newOwnerOf(cloud, rep, customer, servedAt) : undefined;
   if (newOwner) tellAsServed(cloud, store, rep, customer.id, [newOwner]);
   if (isOwnWork || isShown) return;
   if (order && isCarried(order)) {
