@@ -356,11 +356,12 @@ test('what a Sales Rep does hours later on a phone that still takes a customer f
 });
 
 test.each([
-  ['had begun before', true],
-  ['has begun since', false],
+  ['had begun before', 0, true],
+  ['had begun two days before', 48, false],
+  ['has begun since', null, false],
 ])(
   'a Sales Rep hears that a colleague has their customer now, who pays them on a visit that they %s',
-  async (_, isUnderWay) => {
+  async (_, hours, isRight) => {
     await manager.succeed('PATCH', `/stores/${manager.storeId}/staff/${demoMemberId('akosua')}/role`, {
       role: 'agent',
     });
@@ -368,14 +369,15 @@ test.each([
       operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101', primary_owner_id: rep.userId }),
     );
     await pass(1);
-    if (isUnderWay) await rep.push(visit('visit', { customer_id }));
+    if (hours !== null) await rep.push(visit('visit', { customer_id }));
+    await pass(hours ?? 0);
     await cloud.advanceClock(60_000);
     await give('transfer', { to_owner_id: cashier.userId });
     await pass(2);
     await rep.pull();
-    if (!isUnderWay) await rep.push(visit('visit', { customer_id }));
+    if (hours === null) await rep.push(visit('visit', { customer_id }));
     await rep.push(ledgerRow('payment', -3200, ofHers));
-    expect(await readBy(manager)).toEqual(isUnderWay ? [] : [expect.stringMatching(/customer Ama/)]);
+    expect(await readBy(manager)).toEqual(isRight ? [] : [expect.stringMatching(/customer Ama/)]);
   },
 );
 

@@ -196,7 +196,9 @@ export function tellOfOthersCustomer(cloud: Cloud, served: Served): void {
   if (!store) return;
   const order = paidOrderOf(cloud, served, toIso(heardSinceMs(cloud, store_id, rep)));
   const isOwnWork = order !== undefined && isPaidForOwnWork(rep, served, order);
-  const servedAt = visit?.started_at ?? served.created_at;
+  // Nobody is on one visit for longer.
+  const isOfToday = visit && visit.started_at > toIso(cloud.now() - DAY_MS);
+  const servedAt = isOfToday ? visit.started_at : served.created_at;
   const isShown = !isOwnWork && wasShownTo(cloud, rep, customer, servedAt);
   // Somebody has been paid for the order, of which their phone may not have heard.
   const isPaidAgain = order !== undefined && !paidOrderOf(cloud, served, cloud.nowIso());
