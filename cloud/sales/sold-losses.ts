@@ -4,7 +4,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import { likelyCost } from '../catalog/cheap-packs.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -55,8 +55,9 @@ const UNMOVED = `WITH missed AS (
     AND (SELECT total(quantity_change) FROM inventory_adjustments moved
       WHERE moved.reference_id = s.id AND moved.product_id = sold.product_id) > 0 - sold.base_quantity`;
 
+/** Goods leave their shelf as they are packed. */
 const hasLeft = (cloud: Cloud, sale: Sale): boolean =>
-  !isCalledOff(sale) && (isTakenHome(cloud, sale.id) || DELIVERED.includes(sale.fulfillment_status));
+  !isCalledOff(sale) && (isTakenHome(cloud, sale.id) || isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed'));
 
 interface Unmoved {
   saleId: string;

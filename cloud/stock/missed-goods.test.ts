@@ -950,13 +950,13 @@ test('nobody is asked for a delivery that a count had found, though only whoever
 });
 
 describe('a count misses goods that were sold', () => {
-  const BOOKED = { ...LATER.metadata, fulfillmentStatus: 'delivered' };
+  const BOOKED = { ...LATER.metadata, fulfillmentStatus: 'packed' };
 
   test.each([
     ['never said to have left', {}, 0, -50, 'Akosua Mensah: 50 ×'],
     ['of which one is said to have left', {}, -1, -50, 'Akosua Mensah: 49 ×'],
     ['most of which lie there', {}, 0, -10, 'Akosua Mensah: 10 ×'],
-    ['booked as delivered by somebody who packs nothing', { metadata: BOOKED }, 0, -50, 'Akosua Mensah: 50 ×'],
+    ['booked as packed by somebody who packs nothing', { metadata: BOOKED }, 0, -50, 'Akosua Mensah: 50 ×'],
     ['delivered by another than has booked them', LATER, 0, -50, 'Kwabena Owusu: 50 ×'],
     ['whose till sends them two days later', {}, -50, -50, undefined],
   ])('%s', async (_, details, moved, missed, line) => {
