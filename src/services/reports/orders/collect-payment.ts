@@ -75,7 +75,7 @@ async function switchToCash(ticket: OrderTicket, payment: TicketPayment): Promis
     throw new UserError('Enter the full outstanding amount to confirm this payment.');
   const { id, storeId } = ticket;
   const askedCents = sums?.askedCents ?? owedCents;
-  const { visitId } = await settleInCash(id, storeId, { askedCents, notes, paymentRef, cartSessionId });
+  const { visitId } = await settleInCash(id, { storeId, askedCents, notes, paymentRef, cartSessionId });
   // The cloud has the cash. Told of a failure, the cashier would ask for it again.
   await attempt('[OrderReportScreen] Cash settlement not mirrored', () =>
     applyServerCashSettlementLocally(id, { notes, visitId }),

@@ -121,18 +121,28 @@ export const applyServerCashSettlementLocally = (saleId: string, paid: Omit<Paid
 
 export async function confirmMarketplaceCodPayment(saleId: string, storeId: string, askedCents?: number) {
   await assertCanMutateOffline();
-  const { visitId } = await settleInCash(saleId, storeId, {
+  const { visitId } = await settleInCash(saleId, {
+    storeId,
     askedCents: askedCents ?? (await readOpenOrder(saleId)).pickableCents,
   });
   await applyServerCashSettlementLocally(saleId, { visitId });
 }
 
+interface CashForSale {
+  storeId: string;
+  askedCents: number;
+  notes?: string | undefined;
+  paymentRef?: string | undefined;
+  cartSessionId?: string | undefined;
+}
+
 /** The cloud knows best what it owes. A till that has yet to hear of that asks once more. */
-export async function settleInCash(...sale: Parameters<typeof settleSaleWithCash>) {
-  const { success, message, visitId, owedCents } = await settleSaleWithCash(...sale);
-  if (owedCents) throw new OwesAnotherSum(owedCents, false);
-  if (!success) throw new UserError(message ?? 'Could not confirm the payment.');
-  return { visitId };
+export async function settleInCash(saleId: string, paid: CashForSale) {
+  const { storeId, notes, paymentRef, cartSessionId, askedCents } = paid;
+  const answer = await settleSaleWithCash(saleId, storeId, notes, paymentRef, cartSessionId, askedCents);
+  if (answer.owedCents) throw new OwesAnotherSum(answer.owedCents, false);
+  if (!answer.success) throw new UserError(answer.message ?? 'Could not confirm the payment.');
+  return { visitId: answer.visitId };
 }
 
 /** Every device derives the same ids, so that one collection recorded twice is one ledger row. */

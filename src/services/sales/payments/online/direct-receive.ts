@@ -135,22 +135,17 @@ export async function initiateDirectReceive(request: DirectReceiveRequest): Prom
   }
 }
 
-interface CashForSale {
-  /** What its payer was asked for. */
-  askedCents: number;
-  notes?: string;
-  paymentRef?: string;
-  cartSessionId?: string;
-}
-
 /**
- * Answers besides on which of their visits whoever has the cash was paid. `owedCents`: the sale owes another sum by now, and nothing was
- * recorded.
+ * Answers besides on which of their visits whoever has the cash was paid. `askedCents`: what its payer was asked for. If the sale owes
+ * another sum by now, nothing is recorded, and that is its `owedCents`.
  */
 export async function settleSaleWithCash(
   saleId: string,
   storeId: string,
-  { askedCents, notes, paymentRef, cartSessionId }: CashForSale,
+  notes?: string,
+  paymentRef?: string,
+  cartSessionId?: string,
+  askedCents?: number,
 ): Promise<{ success: boolean; message?: string; visitId?: string | null; owedCents?: number | null }> {
   if (!(await hasInternetConnection()))
     return { success: false, message: 'Connect to the internet to record cash on this sale.' };
