@@ -268,10 +268,14 @@ function clockOfUndoing(authored: AuthoredOperation): number {
   return uploads.findLast(({ device_key }) => device_key === cloud.deviceKey)?.clock_ahead_ms ?? 0;
 }
 
+const TO_THE_MINUTE = '2027-01-31T12:59'.length;
+
 /** It had left by the time the cloud heard of its sale, whatever its till says of the goods since. */
 function takenHomeAt(cloud: Cloud, saleId: string | null, saidAt: string): string {
   const sale = cloud.db.get('transactions', saleId);
-  return sale && saidAt > heardAtOf(cloud, 'transactions', sale) ? soldAtHere(cloud, saleId) : saidAt;
+  // Most say so in the same minute, and to look for the upload takes long.
+  if (!sale || saidAt.startsWith(sale.created_at.slice(0, TO_THE_MINUTE))) return saidAt;
+  return saidAt > heardAtOf(cloud, 'transactions', sale) ? soldAtHere(cloud, saleId) : saidAt;
 }
 
 /** Whoever has delivered an order themselves had its goods with them, however late they say that these have left. */
