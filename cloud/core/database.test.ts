@@ -43,6 +43,23 @@ test('what was looked for ahead follows each write as well', () => {
   });
 });
 
+test('what an outlet has was looked for ahead, however much is known already', () => {
+  const ids = (count: number, of: string) => Array.from({ length: count }, (_, at) => `${of}${at}`);
+  const stored = (product_id: string) => db.find('inventory', { product_id, store_id: 'store' })?.quantity;
+  const put = (product_id: string) =>
+    db.put('inventory', { product_id, store_id: 'store', quantity: 5, version: 1, updated_at: '2026-03-02' });
+  const here = ids(50, 'here');
+  db.transaction(() => here.forEach(put));
+  db.transaction(() => {
+    for (const id of ids(980, 'other')) stored(id);
+    db.lookAhead('inventory', 'product_id', [...here, 'new'], 'store');
+    expect(here.filter((id) => stored(id) !== 5)).toEqual([]);
+    expect(stored('new')).toBeUndefined();
+    put('new');
+    expect(stored('new')).toBe(5);
+  });
+});
+
 test('every statement sees the last state of a new row, and none sees one that was taken back', () => {
   const stored = () => db.all('SELECT id, winner_id FROM merged_ids ORDER BY rowid').map((row) => ({ ...Object(row) }));
   const become = (id: string, winner_id: string) => db.put('merged_ids', { id, winner_id }, db.get('merged_ids', id));

@@ -352,8 +352,12 @@ export class Database {
     const rows = this.#rows(table, textFor(ahead, [column, ofStore], sql), asked);
     const known = this.#knownOf(table);
     const { primaryKey } = tableOf(table);
-    for (const row of rows) known.keep(valuesOf(row, primaryKey), row);
-    if (storeId) return;
+    const keyed = rows.map((row): [Stored[], StoredRow] => [valuesOf(row, primaryKey), row]);
+    if (storeId) {
+      known.keepOfStore(storeId, values, keyed);
+      return;
+    }
+    for (const [key, row] of keyed) known.keep(key, row);
     const found = Map.groupBy(rows, (row) => row[column]);
     const isKey = String(primaryKey) === column;
     for (const value of values) {

@@ -40,13 +40,31 @@ export class KnownRows {
   /** Values that no row has, by column. */
   readonly #missing = new Map<string, Set<unknown>>();
 
+  /** Of one outlet, values of a key of which every row is among those that are kept. */
+  #ofStore: { id: string; values: ReadonlySet<unknown> } | undefined;
+
   /** Null for a row that isn't there, undefined where nobody has asked yet. */
   row(key: readonly Stored[]): StoredRow | null | undefined {
-    return this.#rows.get(placeOf(key));
+    const row = this.#rows.get(placeOf(key));
+    if (row !== undefined || !this.#ofStore) return row;
+    const { id, values } = this.#ofStore;
+    return key.includes(id) && key.some((value) => values.has(value)) ? null : undefined;
+  }
+
+  /** Call with all rows of the outlet that have one of these values in their key. */
+  keepOfStore(id: string, values: readonly string[], rows: readonly [key: Stored[], row: StoredRow][]): void {
+    if (rows.length >= MOST_KNOWN) return;
+    // None of them may give way to the next, or it would count as missing.
+    if (this.#rows.size + rows.length > MOST_KNOWN) this.#rows.clear();
+    for (const [key, row] of rows) this.keep(key, row);
+    this.#ofStore = { id, values: new Set(values) };
   }
 
   keep(key: readonly Stored[], row: StoredRow | null): void {
-    if (this.#rows.size >= MOST_KNOWN) this.#rows.clear();
+    if (this.#rows.size >= MOST_KNOWN) {
+      this.#rows.clear();
+      this.#ofStore = undefined;
+    }
     this.#rows.set(placeOf(key), row);
   }
 

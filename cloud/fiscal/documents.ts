@@ -26,7 +26,7 @@ export const fiscalRecord = (document: FiscalDocument): JsonRecord => ({
 });
 
 /** By Node's own MD5, for every sale has a document. */
-const documentId = (sourceId: string | null) => uuidFromHex(hash('md5', `tavo:fiscal:${sourceId}`));
+export const documentId = (sourceId: string | null) => uuidFromHex(hash('md5', `tavo:fiscal:${sourceId}`));
 
 const NUMBER_PREFIXES = { sale: 'INV', refund: 'REF', credit_note: 'CRN' };
 

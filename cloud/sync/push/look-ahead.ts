@@ -1,6 +1,7 @@
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { TableName } from '../../core/tables.ts';
+import { documentId } from '../../fiscal/documents.ts';
 import { linesIn } from './new-sale.ts';
 import { answerId, type Operation, recordIdIn, sentRowOf } from './operation.ts';
 
@@ -42,5 +43,7 @@ export function lookAhead({ db }: Cloud, storeId: string, operations: readonly O
   db.lookAhead('products', 'id', goods);
   db.lookAhead('inventory', 'product_id', goods, storeId);
   db.lookAhead('inventory_balances', 'product_id', goods, storeId);
+  db.lookAhead('store_product_sell_options', 'product_id', goods, storeId);
   db.lookAhead('product_uom_stacks', 'product_id', goods);
+  db.lookAhead('fiscal_events', 'id', saleIds.map(documentId));
 }
