@@ -84,12 +84,10 @@ export function record(
     id,
     metadata,
   };
-  saveTransaction(cloud, found(cloud.db.get('stores', storeId), 'Outlet'), { transaction, lines });
-  for (const document of cloud.db.where('fiscal_events', { status: 'queued' }))
-    stamp(cloud, document, key === 'drinks');
-  if (!locationId) return;
+  // An order is packed only once its goods have left.
   const kind = total_cents < 0 ? 'return' : 'sale';
   for (const { product_id, base_quantity } of lines) {
+    if (!locationId) break;
     const cause = {
       adjustment_type: kind,
       reference_type: kind,
@@ -98,4 +96,7 @@ export function record(
     };
     moveDemoStock(cloud, locationId, { ...cause, product_id, quantity_change: -base_quantity });
   }
+  saveTransaction(cloud, found(cloud.db.get('stores', storeId), 'Outlet'), { transaction, lines });
+  for (const document of cloud.db.where('fiscal_events', { status: 'queued' }))
+    stamp(cloud, document, key === 'drinks');
 }
