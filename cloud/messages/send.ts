@@ -34,7 +34,7 @@ export function sendMessage(
 }
 
 /** What somebody has done, for others to look into. */
-interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
+export interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
   /** Who did it. The message comes from them. */
   by: string | null;
   /** Of this one: all that follow are told below the same words. */

@@ -19,7 +19,7 @@ import { type Actor, can, membershipOf } from '../members/access.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { ROUNDING_CENTS } from '../sales/lines.ts';
 import { isReturn } from '../sales/returns.ts';
-import { allocationsOf, leftToPay } from '../sales/sale-state.ts';
+import { allocationsOf, delivererOf, leftToPay } from '../sales/sale-state.ts';
 import { tellOfEarlierOrder } from './earlier-pay.ts';
 import { type Gathered, gather } from './gathered.ts';
 import { saleNumber } from './sale-number.ts';
@@ -66,9 +66,6 @@ function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): voi
 
 const isRep = (cloud: Cloud, storeId: string, userId: string | null): boolean =>
   userId !== null && membershipOf(cloud, storeId, userId)?.role === 'agent';
-
-export const delivererOf = (cloud: Cloud, { id, cashier_id }: Row<'sales'>): string | null =>
-  cloud.db.get('sale_tenders', id)?.delivered_by ?? cashier_id;
 
 /**
  * A phone names the visit as it delivers, so two have said that they did, or one of them was never there. Call once both are here:

@@ -19,7 +19,7 @@ import {
 import { isJustHeard } from '../messages/earlier-figures.ts';
 import { KEPT_BY_DEVICE_MS } from '../messages/earlier-work.ts';
 import { type Gathered, gather, type News } from '../messages/gathered.ts';
-import { tellOf } from '../messages/send.ts';
+import { type Deed, tellOf } from '../messages/send.ts';
 import { enteredAfter } from '../reports/late-entries.ts';
 import { leftForIsolation } from '../reports/never-arrived.ts';
 import { firstIdsOf, type HeardMovement, heardSince, placeOf } from '../stock/heard-movements.ts';
@@ -53,13 +53,13 @@ const explainedId = ({ product_id, reference_id }: JsonRecord, cause: unknown): 
 
 const explainedProductId = (recordId: string): string => String([parseJson(recordId)].flat()[0]);
 
-interface Told {
+export interface Told {
   cents: number;
   at: string | undefined;
   text: string;
 }
 
-function toldOf(cloud: Cloud, productId: string, quantity: number, at: string | undefined): Told[] {
+export function toldOf(cloud: Cloud, productId: string, quantity: number, at: string | undefined): Told[] {
   const product = cloud.db.get('products', productId);
   if (!product || quantity <= TOLERANCE) return [];
   const cents = quantity * likelyCost(product.cost_cents, product.price_cents);
@@ -108,8 +108,14 @@ function tellOfExplained(
     line: `${displayName(cloud, by)}: ${lines.map(({ text }) => text).join(', ')}`,
     isOfMany: true,
   };
+  tellWithCounter(cloud, told, about);
+}
+
+/** Those who run the outlet, and whoever has counted: in the report of losses they stand beside these goods. */
+export function tellWithCounter(cloud: Cloud, told: Deed, counterId: string | null): void {
+  const { store_id, by } = told;
   const readers = othersInCharge(cloud, store_id, by);
-  const counter = about === by ? undefined : memberOfBusiness(cloud, store_id, about);
+  const counter = counterId === by ? undefined : memberOfBusiness(cloud, store_id, counterId);
   tellOf(cloud, told, readers);
   if (counter && !readers.some(({ id }) => id === counter.id)) tellOf(cloud, told, [counter]);
 }

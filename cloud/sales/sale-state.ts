@@ -25,6 +25,10 @@ export const isCalledOff = ({ lifecycle_status }: Sale): boolean => CALLED_OFF.i
 export const isTakenHome = (cloud: Cloud, saleId: string | null): boolean =>
   cloud.db.get('sale_tenders', saleId)?.take_now === 1;
 
+/** Whoever has handed it to its customer. */
+export const delivererOf = (cloud: Cloud, { id, cashier_id }: Sale): string | null =>
+  cloud.db.get('sale_tenders', id)?.delivered_by ?? cashier_id;
+
 /** Goods that were packed short are not paid for. */
 export const payableCents = (sale: Sale): number => sale.total_cents - sale.short_supply_goods_cents;
 

@@ -2,21 +2,17 @@
 // the report of losses for what somebody else has sold.
 
 import { formatCurrency } from '#lib/money.ts';
-import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { sumBy } from '#lib/values.ts';
-import { likelyCost } from '../catalog/cheap-packs.ts';
+import { clamp, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import type { Row } from '../core/tables.ts';
-import { displayName, memberOfBusiness, othersInCharge, uploadsOf } from '../members/members.ts';
-import { type Gathered, gather } from '../messages/gathered.ts';
-import { tellOf } from '../messages/send.ts';
-import { delivererOf } from '../messages/taken-orders.ts';
+import { displayName, uploadsOf } from '../members/members.ts';
+import { type Gathered, gather, type News } from '../messages/gathered.ts';
 import { WORTH_A_WORD_CENTS } from '../stock/other-record.ts';
+import { type Told, tellWithCounter, toldOf } from './found-losses.ts';
 import { TOLERANCE } from './lines.ts';
 import { billedFor, movedFor } from './order-stock.ts';
-import { isCalledOff, isTakenHome, type Sale } from './sale-state.ts';
+import { delivererOf, isCalledOff, isTakenHome, type Sale } from './sale-state.ts';
 import { EXPLAINED_WITHIN_MS } from './taken-for-orders.ts';
 
 /** Call after each request. What a count has missed may yet be explained. */
@@ -28,11 +24,11 @@ export function noteMissed(cloud: Cloud): void {
       row.reference_type === 'count' &&
       Number(row.quantity_change) < -TOLERANCE,
   );
-  for (const [countId, [line]] of Map.groupBy(missed, ({ row }) => String(row.reference_id))) {
-    const { store_id, adjusted_by, created_at } = (line?.row ?? {}) as Partial<Row<'inventory_adjustments'>>;
-    const news = { kind: 'sold_losses', record_id: countId, store_id: String(store_id), about: adjusted_by ?? null };
+  for (const [record_id, lines] of Map.groupBy(missed, ({ row }) => String(row.reference_id))) {
+    const [{ row }] = lines as [(typeof lines)[number]];
+    const counted = { store_id: String(row.store_id), about: firstText(row.adjusted_by), at: String(row.created_at) };
     // By nobody: it takes the sales to know who has to be asked.
-    gather(cloud, { ...news, user_id: null, at: created_at }, EXPLAINED_WITHIN_MS);
+    gather(cloud, { kind: 'sold_losses', record_id, ...counted, user_id: null }, EXPLAINED_WITHIN_MS);
   }
 }
 
@@ -60,66 +56,64 @@ const hasLeft = (cloud: Cloud, sale: Sale): boolean =>
   !isCalledOff(sale) && (isTakenHome(cloud, sale.id) || isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed'));
 
 interface Unmoved {
-  saleId: string;
+  sale: Sale;
   count: string;
   productId: string;
   /** By that count. */
   missed: number;
 }
 
-interface Sold {
-  name: string;
-  quantity: number;
-  cents: number;
-}
-
 /** Some of what was sold may be on its shelf all the same: nobody has taken more of it than was missing. */
-function soldOf(cloud: Cloud, sales: readonly Unmoved[]): Sold[] {
+function goodsOf(cloud: Cloud, sales: readonly Unmoved[]): Told[] {
   const ofCounts = [...Map.groupBy(sales, ({ count, productId }) => `${count} ${productId}`).values()].map((same) => {
-    const unmoved = sumBy(same, ({ saleId, productId }) => {
-      const sale = cloud.db.get('sales', saleId);
-      const moved = sale ? movedFor(cloud, sale).filter((row) => row.product_id === productId) : [];
-      return sale ? (billedFor(cloud, sale).get(productId) ?? 0) + sumBy(moved, (row) => row.quantity_change) : 0;
+    const unmoved = sumBy(same, ({ sale, productId }) => {
+      const moved = movedFor(cloud, sale).filter((row) => row.product_id === productId);
+      return (billedFor(cloud, sale).get(productId) ?? 0) + sumBy(moved, (row) => row.quantity_change);
     });
     const [{ productId, missed }] = same as [Unmoved];
-    return { productId, quantity: Math.min(unmoved, missed) };
+    return { productId, quantity: clamp(unmoved, 0, missed) };
   });
-  return [...Map.groupBy(ofCounts, ({ productId }) => productId)].flatMap(([id, same]) => {
-    const product = cloud.db.get('products', id);
-    const quantity = sumBy(same, (each) => Math.max(0, each.quantity));
-    const cents = quantity * likelyCost(product?.cost_cents, product?.price_cents);
-    return product && quantity > TOLERANCE ? [{ name: product.name, quantity, cents }] : [];
-  });
+  return [...Map.groupBy(ofCounts, ({ productId }) => productId)].flatMap(([id, same]) =>
+    toldOf(
+      cloud,
+      id,
+      sumBy(same, ({ quantity }) => quantity),
+      undefined,
+    ),
+  );
 }
 
 const MOST_NAMED = 10;
 
-function textOf(goods: readonly Sold[]): string {
+function textOf(goods: readonly Told[]): string {
   const most = goods.toSorted((a, b) => b.cents - a.cents).slice(0, MOST_NAMED);
   const others = goods.length > MOST_NAMED ? ` and ${goods.length - MOST_NAMED} other products` : '';
-  return most.map(({ name, quantity }) => `${quantityText(quantity)} × ${name}`).join(', ') + others;
+  return most.map(({ text }) => text).join(', ') + others;
 }
 
-/** Whoever has handed them to the customer, and a colleague in whose session that was said. */
-function handedOverBy(cloud: Cloud, { saleId }: Unmoved): { by: string | null; sent_by: string | null } | null {
-  const sale = cloud.db.get('sales', saleId);
-  if (!sale || !hasLeft(cloud, sale)) return null;
-  const isSold = isTakenHome(cloud, saleId);
-  const sent_by = (isSold && uploadsOf(cloud, 'transactions', saleId)[0]?.sent_by) || null;
-  return { by: delivererOf(cloud, sale), sent_by };
-}
-
-export function tellOfSoldLosses(cloud: Cloud, { store, about, news }: Gathered): void {
+function unmovedBefore(cloud: Cloud, store: string, news: readonly News[]): Unmoved[] {
   const counts = JSON.stringify(news.map(({ record_id }) => record_id));
   const from = toIso(Date.parse(String(news[0]?.at)) - LOOKS_BACK_MS);
-  const unmoved = cloud.db
-    .all<Unmoved>(UNMOVED, { store: store.id, counts, from })
-    .map((sale) => ({ ...sale, who: handedOverBy(cloud, sale) }));
-  for (const own of Map.groupBy(unmoved, ({ who }) => who && `${who.by} ${who.sent_by}`).values()) {
-    const [who, goods] = [own[0]?.who, soldOf(cloud, own)];
+  const found = cloud.db.all<Omit<Unmoved, 'sale'> & { saleId: string }>(UNMOVED, { store, counts, from });
+  return found.flatMap(({ saleId, ...each }) => {
+    const sale = cloud.db.get('sales', saleId);
+    return sale && hasLeft(cloud, sale) ? [{ ...each, sale }] : [];
+  });
+}
+
+/** The colleague in whose session a sale at the counter was said to be theirs. */
+const senderOf = (cloud: Cloud, { id }: Sale): string | null =>
+  (isTakenHome(cloud, id) && uploadsOf(cloud, 'transactions', id)[0]?.sent_by) || null;
+
+export function tellOfSoldLosses(cloud: Cloud, { store, about, news }: Gathered): void {
+  const unmoved = unmovedBefore(cloud, store.id, news);
+  const whoIn = ({ sale }: Unmoved) => `${delivererOf(cloud, sale)} ${senderOf(cloud, sale)}`;
+  for (const own of Map.groupBy(unmoved, whoIn).values()) {
+    const goods = goodsOf(cloud, own);
     const cents = Math.round(sumBy(goods, (each) => each.cents));
-    if (!who || cents < WORTH_A_WORD_CENTS) continue;
-    const { by, sent_by } = who;
+    if (cents < WORTH_A_WORD_CENTS) continue;
+    const [{ sale }] = own as [Unmoved];
+    const by = delivererOf(cloud, sale);
     const told = {
       store_id: store.id,
       by,
@@ -130,9 +124,6 @@ export function tellOfSoldLosses(cloud: Cloud, { store, about, news }: Gathered)
       line: `${displayName(cloud, by)}: ${textOf(goods)}, worth ${formatCurrency(cents, store.currency_code)}`,
       isOfMany: true,
     };
-    const readers = othersInCharge(cloud, store.id, by);
-    const counter = about === by ? undefined : memberOfBusiness(cloud, store.id, about);
-    const all = counter && !readers.some(({ id }) => id === counter.id) ? [...readers, counter] : readers;
-    cloud.asSentBy(sent_by, () => tellOf(cloud, told, all));
+    cloud.asSentBy(senderOf(cloud, sale), () => tellWithCounter(cloud, told, about));
   }
 }
