@@ -84,18 +84,17 @@ export function record(
     id,
     metadata,
   };
-  // An order is packed only once its goods have left.
   const kind = total_cents < 0 ? 'return' : 'sale';
-  for (const { product_id, base_quantity } of lines) {
-    if (!locationId) break;
-    const cause = {
-      adjustment_type: kind,
-      reference_type: kind,
-      reference_id: id,
-      adjusted_by: transaction.cashier_id,
-    };
-    moveDemoStock(cloud, locationId, { ...cause, product_id, quantity_change: -base_quantity });
-  }
+  const cause = {
+    adjustment_type: kind,
+    reference_type: kind,
+    reference_id: id,
+    adjusted_by: transaction.cashier_id,
+  };
+  // An order is packed only once its goods have left.
+  if (locationId)
+    for (const { product_id, base_quantity } of lines)
+      moveDemoStock(cloud, locationId, { ...cause, product_id, quantity_change: -base_quantity });
   saveTransaction(cloud, found(cloud.db.get('stores', storeId), 'Outlet'), { transaction, lines });
   for (const document of cloud.db.where('fiscal_events', { status: 'queued' }))
     stamp(cloud, document, key === 'drinks');
