@@ -1,3 +1,6 @@
+// What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
+// ledger: the till sends those rows itself.
+
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { joinNotes, notesWith } from '#lib/trade/money/ledger-notes.ts';
 import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';

@@ -48,6 +48,6 @@ const SQLITE_TIMESTAMP = /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d+)?$/;
 /** Milliseconds of a stored time, or null. SQLite's own form has no zone and means UTC. */
 export function parseTimeMs(value: unknown): number | null {
   if (typeof value !== 'string') return null;
-  const ms = Date.parse(value[10] === ' ' && SQLITE_TIMESTAMP.test(value) ? `${value.replace(' ', 'T')}Z` : value);
+  const ms = Date.parse(SQLITE_TIMESTAMP.test(value) ? `${value.replace(' ', 'T')}Z` : value);
   return Number.isNaN(ms) ? null : ms;
 }
