@@ -63,6 +63,8 @@ test('a browser that heeds only the press itself opens every receipt and slip, a
   await press(page, 'View receipt');
   await seesSlip(page, 'Print', 'COPY');
   await press(page, 'Close');
+  const reprints = () => shop.cloud.rows('fiscal_events', { reprint_needed: true });
+  await expect.poll(reprints, { message: 'the sale is stamped, beside one of yesterday' }).toHaveLength(2);
   await goTo(page, '/tax-report');
   await seesSlip(page, 'Reprint stamped slips', /Perfumed rice/);
   await press(page, 'Yes, all of them');
