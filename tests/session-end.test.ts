@@ -109,7 +109,7 @@ test('a second tab follows the first out of the session and into the next', asyn
 
   await first.bringToFront();
   await first.clock.fastForward('06:01:00');
-  await second.waitForURL('/auth/login');
+  for (const tab of [first, second]) await tab.waitForURL('/auth/login');
   await first.reload();
   await signIn(first, 'akosua');
   await findsHerWork(first);
