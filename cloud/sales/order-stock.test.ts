@@ -516,3 +516,24 @@ test.each<[string, JsonRecord]>([
   const { fulfillment_mode } = readDeliveryFieldsFromSource((await cloud.row('transactions', 'order')).metadata);
   expect(fulfillment_mode).toBe('deliver_later');
 });
+
+test.each([
+  ['once more', -50, 'again'],
+  ['of a line of their own, which was cut meanwhile', -100, packedLineId('order', 'other')],
+])(
+  'after a count that has missed two others, what somebody says %s had left before it',
+  async (_, gone, adjustment_id) => {
+    const there = await stock();
+    const { payload, ...order } = sale('order', 50, { ...LATER, ...AKUA, total_cents: 320_000 });
+    await rep.push({
+      ...order,
+      payload: { ...payload, items: [...payload.items, { ...payload.items[0], id: 'other' }] },
+    });
+    const items = [{ id: 'order-line', quantity: 50 }];
+    await manager.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+    await rep.push(ofSale('order', -50, { adjustment_id: packedLineId('order', 'order-line') }));
+    const timestamp = await count(there + gone - 2);
+    await rep.push(ofSale('order', -50, { adjustment_id, timestamp }));
+    expect((await stock()) - there).toBe(-52);
+  },
+);

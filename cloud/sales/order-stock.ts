@@ -10,6 +10,7 @@ import { recordIn } from '../core/known-rows.ts';
 import { floorId } from '../stock/locations.ts';
 import {
   countedSince,
+  hasOwnId,
   isPutRight,
   knownMovement,
   type Movement,
@@ -194,7 +195,7 @@ const wordOn = (productId: string, { said }: Changed) => (said?.product_id === p
 
 /**
  * Those that had never left were on their shelf all along. So were those that a count has found since the time at which they are only
- * now said to have left.
+ * now said to have left, and what had left it for the order already: that is the same said twice.
  */
 function backOnShelf(cloud: Cloud, back: Moved, here: OnShelf[], { hasNeverLeft, said }: Changed): Moved[] {
   const newestFirst = here.toSorted((a, b) => b.created_at.localeCompare(a.created_at));
@@ -202,7 +203,12 @@ function backOnShelf(cloud: Cloud, back: Moved, here: OnShelf[], { hasNeverLeft,
   const [since, shelf] = [leftAtOf(said), cloud.db.get('inventory_locations', back.location)];
   if (!said || !since || !shelf) return [back];
   const ofThem = { product_id: said.product_id, quantity: 0 - said.quantity_change, since };
-  return [countedSince(cloud, shelf, ofThem) ? { ...back, created_at: since } : back];
+  const before = sumBy(here, (row) =>
+    row.id === said.id || isPutRight(row) ? 0 : Math.max(0, 0 - row.quantity_change),
+  );
+  // Each line leaves by itself, also of an order that was cut meanwhile.
+  const isSaidTwice = back.quantity > 0 && before >= back.quantity && !hasOwnId(cloud, said);
+  return [isSaidTwice || countedSince(cloud, shelf, ofThem) ? { ...back, created_at: since } : back];
 }
 
 /**

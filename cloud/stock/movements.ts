@@ -387,7 +387,7 @@ function isFirstStock(cloud: Cloud, { id, product_id, reference_id, store_id }: 
 }
 
 /** The id follows from what is moved, and for what: anybody can work it out. */
-function hasOwnId(cloud: Cloud, movement: MovementCause): boolean {
+export function hasOwnId(cloud: Cloud, movement: MovementCause): boolean {
   const { id, product_id } = movement;
   const reference_id = firstText(movement.reference_id);
   if (!id || !reference_id) return isFirstStock(cloud, movement);
