@@ -401,8 +401,13 @@ export function followPayment(
   const paid = isPaidAtDoor ? withoutGrowth(cloud, after, said) : said;
   const isSaidPaid = sent.payment_status === 'completed' && !isByAwaitedCheque(cloud, after, paid);
   const saidCents = paid.byCard ? 0 : paid.cents;
+  const isRest = before && paid.cents > 0 && owedRestCents(cloud, before) > 0;
+  const isOwedRest = isRest && mayHaveAccount(cloud, after.customer_id);
   const isPaidNow =
-    before?.payment_status === 'pending' || (before && !isVoided(before) && isPaidBesides(after, saidCents));
+    before?.payment_status === 'pending' ||
+    (before && !isVoided(before) && isPaidBesides(after, saidCents)) ||
+    // What nobody owes is asked for at the door.
+    (isRest && !isOwedRest);
   const isPaidSince = isPaidNow && isSaidPaid && isPaidOnWord(cloud, after);
   // What payments on the account have paid before is charged to it at once.
   if (isPaidSince) save(cloud, 'sale_tenders', { id, settled: true, debts_due_at: cloud.nowIso() });
@@ -410,8 +415,6 @@ export function followPayment(
   // Its till had not heard that others were paid for the order, or called it off.
   const notDueCents = !isPaidNow && before ? saidCents - saidForThemCents(cloud, before) : 0;
   const isNotDue = notDueCents > 0;
-  const isOwedRest =
-    before && paid.cents > 0 && mayHaveAccount(cloud, after.customer_id) && owedRestCents(cloud, before) > 0;
   const cardCents = before && !isPaidNow && !isOwedRest ? byCardNotDue(cloud, before, paid) : 0;
   const isCharged = isOwedRest || (isPaidNow && !isPaidSince && isAskedAtDoor(cloud, after));
   const ontoAccountCents = isCharged ? untoldCents(cloud, id, paid) : 0;

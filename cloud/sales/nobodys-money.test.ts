@@ -5,6 +5,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { returnClearedDebtId } from '#lib/trade/money/ledger-ids.ts';
 import { moneyBack } from '#lib/trade/money/money-back.ts';
 import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, inDrawer, inDrawers, manager, messages, outcomes, owed, pass, rep } from '#tests/adum.ts';
 import { demoCustomerId } from '#tests/cloud.ts';
 import {
@@ -300,6 +301,21 @@ describe('the card terminal', () => {
     const slip = `SELECT substr(at, 1, 10) AS day, cents FROM money_movements WHERE sale_id = 'sold' AND ${ON_TERMINAL_SLIP}`;
     expect(cloud.cloud.db.all(slip)).toEqual([{ day: ago(0).slice(0, 10), cents: 16_000 }]);
   });
+});
+
+test.each<[string, JsonRecord, number]>([
+  ['by card', { card_paid_cents: 10_000 }, 6000],
+  ['in cash', { cash_paid_cents: 10_000 }, 16_000],
+])('an order that nobody owes is paid once the rest of a part payment has come %s', async (_, metadata, cash) => {
+  const before = inDrawers();
+  const inPart = { ...LATER.metadata, isPartial: true, amountReceivedCents: 6000 };
+  await cashier.push(sale('order', 5, { metadata: inPart }));
+  const paid = { id: 'order', payment_status: 'completed', metadata };
+  const details = metadata.card_paid_cents ? [change('order', { metadata })] : [];
+  await manager.push(...details, operation('transactions', { transaction: paid }, 'update'));
+  const { buyer_payment_status } = await cloud.row('sales', 'order');
+  const { paidTwice } = (await cloud.row('transactions', 'order')).metadata;
+  expect([buyer_payment_status, paidTwice, inDrawers() - before]).toEqual(['paid', undefined, cash]);
 });
 
 describe('goods that came back', () => {
