@@ -2,7 +2,6 @@
 
 import { describe, expect, test } from 'vitest';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
-import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
   cashier,
@@ -13,11 +12,12 @@ import {
   pass,
   readBy,
   rep,
+  reportOf,
   signInKeeper,
   stock,
   visit,
 } from '#tests/adum.ts';
-import { DEMO_BUSINESS, type TestTill } from '#tests/cloud.ts';
+import type { TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
@@ -32,12 +32,7 @@ import {
 } from '../testing/operations.ts';
 
 /** Of rice, as the report of losses names them. */
-async function lostBy(): Promise<string[]> {
-  const report = `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?from=2020-01-01&to=2099-01-01`;
-  const { rows } = await (await cloud.signIn('abena')).succeed('GET', report);
-  const { name } = await cloud.row('products', RICE);
-  return rows.flatMap(({ product, staff_name }: JsonRecord) => (product === name ? [staff_name] : []));
-}
+const lostBy = async () => (await reportOf(RICE)).map(({ staff_name }) => staff_name);
 
 const ofOwner = async (about: string) => (await readBy(await cloud.signIn('abena'), about)).join();
 

@@ -3,31 +3,23 @@
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { HOUR_MS, setClock } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
-import { ago, cashier, cloud, manager, pass, rep, signInKeeper, stock } from '#tests/adum.ts';
+import { ago, cashier, cloud, manager, pass, rep, reportOf, signInKeeper, stock } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import { AKUA, AT_DOOR, LATER, movement, ofSale, operation, RICE, sale } from '../testing/operations.ts';
 
 const { warehouseId: warehouse } = DEMO_BUSINESS;
 
-/** Of rice, as the report of losses names them. */
-async function losses(period = 'from=2020-01-01&to=2099-01-01'): Promise<JsonRecord[]> {
-  const owner = await cloud.signIn('abena');
-  const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-  const { name } = await cloud.row('products', RICE);
-  return rows.filter(({ product }: JsonRecord) => product === name);
-}
-
 /** By whom the report names. */
 const lostBy = async () =>
   Object.fromEntries(
-    [...Map.groupBy(await losses(), ({ staff_name }) => staff_name)].map(([name, own]) => [
+    [...Map.groupBy(await reportOf(RICE), ({ staff_name }) => staff_name)].map(([name, own]) => [
       name,
       sumBy(own, ({ quantity }) => Number(quantity)),
     ]),
   );
 
-const lost = async (period?: string) => sumBy(await losses(period), ({ quantity }) => Number(quantity));
+const lost = async (period?: string) => sumBy(await reportOf(RICE, period), ({ quantity }) => Number(quantity));
 
 interface Way {
   /** The next transfer leaves before the last one is received. */
@@ -533,7 +525,7 @@ describe('in isolation', () => {
     await pass(1);
     await manager.push(...isolate(3));
     await (await cloud.signIn('esi', 'adum', deviceId)).push(gone);
-    expect((await losses()).map(({ staff_name }) => staff_name)).toEqual(['Esi Quaye']);
+    expect((await reportOf(RICE)).map(({ staff_name }) => staff_name)).toEqual(['Esi Quaye']);
   });
 
   test.each([
@@ -753,7 +745,7 @@ test('what somebody has set aside on one day in many parts is one loss, once it 
   await (await signInKeeper()).push(...Array.from({ length: 500 }, bag));
   await manager.push(bag());
   await pass(36 * 24);
-  expect((await losses()).map(({ quantity }) => quantity).sort()).toEqual([1, 500]);
+  expect((await reportOf(RICE)).map(({ quantity }) => quantity).sort()).toEqual([1, 500]);
 });
 
 /** Each minute goods go to the warehouse or back, and one of two people counts the floor. */

@@ -15,6 +15,7 @@ import {
   pass,
   readBy,
   rep,
+  reportOf,
   signInKeeper,
   stock,
 } from '#tests/adum.ts';
@@ -35,19 +36,9 @@ import {
 } from '../testing/operations.ts';
 import { isolationId } from './locations.ts';
 
-/** By the day of the count that has missed them, or by whoever is named for them. */
-async function lossesOf(productId: string, by = 'date'): Promise<string[]> {
-  const owner = await cloud.signIn('abena');
-  const period = 'from=2020-01-01&to=2099-01-01';
-  const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-  const { name } = await cloud.row('products', productId);
-  return rows
-    .filter(({ product }: JsonRecord) => product === name)
-    .map((row: JsonRecord) => `${row[by]}: ${row.quantity}`);
-}
-
-const losses = () => lossesOf(RICE);
-const lostBy = () => lossesOf(RICE, 'staff_name');
+/** By the day of the count that has missed them. */
+const losses = async () => (await reportOf(RICE)).map(({ date, quantity }) => `${date}: ${quantity}`);
+const lostBy = async () => (await reportOf(RICE)).map(({ staff_name, quantity }) => `${staff_name}: ${quantity}`);
 
 /** So many more than are on record. */
 async function count(more: number, till = manager) {
@@ -819,7 +810,7 @@ test.each<[string, (timestamp: string) => Promise<unknown>, RegExp[], boolean?]>
   await send(timestamp);
   await pass(96);
   await manager.push();
-  expect(await lossesOf('oil')).toEqual([]);
+  expect(await reportOf('oil')).toEqual([]);
   expect(await readBy(manager, 'explained_losses')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
@@ -835,7 +826,7 @@ test('nobody has lost a late delivery that was there as its product was opened, 
   await keeper.push(movement(20, { product_id: 'oil', adjustment_type: 'received', timestamp }));
   await pass(48);
   await manager.push();
-  expect([await lossesOf('oil'), await readBy(manager, 'taken_for_orders')]).toEqual([[], []]);
+  expect([await reportOf('oil'), await readBy(manager, 'taken_for_orders')]).toEqual([[], []]);
 });
 
 test.each([

@@ -12,6 +12,7 @@ import {
   cashier,
   cloud,
   inDrawers,
+  lost,
   manager,
   messages,
   outcomes,
@@ -42,15 +43,6 @@ import {
   shortRefundOf,
   voided,
 } from '../testing/operations.ts';
-
-/** Of rice, as the report of losses names it at the manager's outlet. */
-async function lost(from = '2020-01-01'): Promise<number[]> {
-  const owner = await cloud.signIn('abena');
-  const period = `from=${from}&to=2099-01-01&store_ids=${manager.storeId}`;
-  const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?${period}`);
-  const { name } = await cloud.row('products', RICE);
-  return rows.flatMap(({ product, quantity }: JsonRecord) => (product === name ? [quantity] : []));
-}
 
 /** Of rice on the floor, under the name of a count that says nothing of what lay there. */
 const ofCount = (reference_id: string, quantity_change: number, more: JsonRecord = {}) =>
@@ -342,6 +334,31 @@ describe('given up vans', () => {
     expect(taken).not.toContain(false);
     expect(await stock(VAN)).toBe(99);
   });
+
+  test.each([
+    ['nothing else', []],
+    ['goods that nobody knows, from a van that was given up', ['unknown']],
+  ])('a van holds what it held, less what was sold, if its rep takes too much, and %s', async (_, others) => {
+    await pass(50);
+    const location_id = await driveAnother();
+    const read = await otherMessages();
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+    const [isTaken] = await areTaken(
+      rep,
+      visit('visit'),
+      saleOnAccount('order', 101, { ...LATER, visit_id: 'visit' }),
+      ...others.map((product_id) => ofSale('order', -1000, { product_id, location_id })),
+      ofSale('order', -60, { location_id: VAN }),
+      change('order', { metadata: { shortPick: { lines } } }),
+      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+      delivered('order'),
+    );
+    expect(isTaken).toBe(true);
+    await pass(96);
+    await cashier.push(saleOnAccount('next', 1));
+    expect(await otherMessages()).toEqual(read);
+    expect(await stock(VAN)).toBe(99);
+  });
 });
 
 describe('sent and received', () => {
@@ -523,7 +540,7 @@ describe('counts that are taken again', () => {
     const [found, monthBegan] = [(await stock()) - 50, `${ago(0).slice(0, 8)}01`];
     const evening = toIso(Date.parse(monthBegan) - HOUR_MS / 2);
     await keeper.push(count('count', found), count('count', found, evening));
-    expect(await lost(monthBegan)).toEqual([50]);
+    expect(await lost(`from=${monthBegan}&to=2099-01-01`)).toEqual([50]);
   });
 
   test('what a till without a network has sold before two counts is lost by neither', async () => {
@@ -875,51 +892,6 @@ describe('a row named after a count', () => {
       expect(await stock()).toBe(found);
     },
   );
-});
-
-describe('back to its van', () => {
-  const VAN = DEMO_BUSINESS.vanId;
-
-  /** The rep has sold from another van for a day, which was given up since. */
-  async function driveAnother(): Promise<string> {
-    const vans = `/stores/${manager.storeId}/field-stock`;
-    const put = (quantity: number, location_id: string) =>
-      movement(quantity, { adjustment_type: 'correction', location_id });
-    const drive = (id: string) =>
-      manager.succeed('POST', `${vans}/${id}/assign`, { assigned_user_id: rep.userId, confirm_in_use: true });
-    const { id } = (await manager.succeed('POST', vans, { name: 'Borrowed van' })).data;
-    await drive(id);
-    await manager.push(put(1, id), put(100, VAN));
-    await rep.push(saleOnAccount('sold', 1), ofSale('sold', -1, { location_id: id }));
-    await drive(VAN);
-    await manager.succeed('DELETE', `${vans}/${id}`);
-    return id;
-  }
-
-  test.each([
-    ['nothing else', []],
-    ['goods that nobody knows, from a van that was given up', ['unknown']],
-  ])('a van holds what it held, less what was sold, if its rep takes too much, and %s', async (_, others) => {
-    await pass(50);
-    const location_id = await driveAnother();
-    const read = await otherMessages();
-    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
-    const [isTaken] = await areTaken(
-      rep,
-      visit('visit'),
-      saleOnAccount('order', 101, { ...LATER, visit_id: 'visit' }),
-      ...others.map((product_id) => ofSale('order', -1000, { product_id, location_id })),
-      ofSale('order', -60, { location_id: VAN }),
-      change('order', { metadata: { shortPick: { lines } } }),
-      change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
-      delivered('order'),
-    );
-    expect(isTaken).toBe(true);
-    await pass(96);
-    await cashier.push(saleOnAccount('next', 1));
-    expect(await otherMessages()).toEqual(read);
-    expect(await stock(VAN)).toBe(99);
-  });
 });
 
 describe('back where they left', () => {

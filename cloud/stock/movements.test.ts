@@ -11,6 +11,7 @@ import {
   areTaken,
   cashier,
   cloud,
+  lost,
   manager,
   messages,
   type Outcome,
@@ -18,6 +19,7 @@ import {
   pass,
   readBy,
   rep,
+  reportOf,
   signInKeeper,
   stock,
 } from '#tests/adum.ts';
@@ -51,14 +53,6 @@ let keeper: TestTill;
 beforeEach(async () => {
   keeper = await signInKeeper();
 });
-
-const reported = async (report: string): Promise<number[]> => {
-  const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
-  const { rows } = await manager.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/${report}/data?${period}`);
-  const { name } = await cloud.row('products', RICE);
-  return rows.flatMap(({ product, quantity }: JsonRecord) => (product === name ? [quantity] : []));
-};
-const lost = () => reported('shrinkage');
 
 const restock = (quantity: number, more = {}) =>
   ofSale('voided', quantity, { adjustment_id: voidRestockId('voided', RICE), reference_type: 'void', ...more });
@@ -400,7 +394,8 @@ test.each([
 ])('what a count has missed is lost, though a line without a figure says that it was taken %s', async (_, hours) => {
   const held = await stock();
   await pass(1);
-  const [counted_at, timestamp] = [toIso(cloud.cloud.now()), toIso(cloud.cloud.now() - hours * HOUR_MS)];
+  const counted_at = ago(0);
+  const timestamp = toIso(Date.parse(counted_at) - hours * HOUR_MS);
   await manager.push(movement(0, { metadata: { counted_quantity: held - 50, counted_at } }));
   await pass(0.1);
   const hers = { reference_type: 'count', reference_id: 'hers', quantity_after: undefined };
@@ -791,7 +786,8 @@ test('what was received as a product that the outlet does not sell is in its sto
   expect(await areTaken(manager, operation('store_products', hidden, 'update'))).toEqual([true]);
   const { id } = await keeper.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered: 50 }] });
   await keeper.succeed('POST', `/consignments/${id}/receive`);
-  expect(await reported('stock_on_hand')).toEqual([before + 50]);
+  const [held] = await reportOf(RICE, `store_ids=${manager.storeId}`, 'stock_on_hand');
+  expect(held?.quantity).toBe(before + 50);
 });
 
 test('a Sales Rep reads which goods others have put into their van, or taken out of it', async () => {
@@ -957,7 +953,7 @@ test('those who run the outlet read which goods lie in a van that nobody answers
 
 test('what is said to have left before there was any outlet has left just now', async () => {
   await keeper.push(movement(-50, { adjustment_type: 'damage', timestamp: '1999-12-31T12:00:00.000Z' }));
-  expect(await reported('shrinkage')).toEqual([50]);
+  expect(await lost()).toEqual([50]);
 });
 
 test.each([

@@ -5,7 +5,7 @@ import { beforeEach, expect } from 'vitest';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { AKUA, AT_DOOR, delivered, ofSale, operation, RICE, sale } from '../../cloud/testing/operations.ts';
-import { demoMemberId, type TestTill, useTestCloud } from './cloud.ts';
+import { DEMO_BUSINESS, demoMemberId, type TestTill, useTestCloud } from './cloud.ts';
 
 type Rows = Parameters<TestTill['push']>;
 
@@ -72,6 +72,22 @@ export const stock = async (location_id?: string): Promise<number> =>
   location_id
     ? ((await cloud.rows('inventory_balances', { location_id, product_id: RICE }))[0]?.quantity_base ?? 0)
     : (await cloud.rows('inventory', { store_id: cashier.storeId, product_id: RICE }))[0].quantity;
+
+/** What the owner reads of these goods: in the report of losses, or another one. */
+export async function reportOf(
+  productId: string,
+  period = 'from=2020-01-01&to=2099-01-01',
+  report = 'shrinkage',
+): Promise<JsonRecord[]> {
+  const owner = await cloud.signIn('abena');
+  const { rows } = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/${report}/data?${period}`);
+  const { name } = await cloud.row('products', productId);
+  return rows.filter(({ product }: JsonRecord) => product === name);
+}
+
+/** Bags of rice that the report of losses names, line by line. */
+export const lost = async (period?: string): Promise<number[]> =>
+  (await reportOf(RICE, period)).map(({ quantity }) => Number(quantity));
 
 /** Below 0 is store credit. */
 export const owed = async (id = AKUA.customer_id): Promise<number> =>
