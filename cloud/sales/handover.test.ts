@@ -548,11 +548,9 @@ test('who is paid at the door for an order that a cheque was to pay has not let 
   await cashier.push(cheque, allocation('cheque', 'order', 16_000));
   await pass(1);
   const id = codCollectCreditIdForSale('order');
-  const share = allocation(id, 'order', 14_000);
   const cash = ledgerRow('payment', -14_000, { id, transaction_id: 'order', tender: 'cash' });
-  expect(await areTaken(rep, cash, share, ofSale('order', -5), delivered('order'))).toEqual([true, false, true, true]);
-  // Its till takes back a share that was refused.
-  await rep.push(allocation(id, 'order', 14_000, { id: share.payload.id, status: 'reversed' }));
+  const rows = [cash, allocation(id, 'order', 14_000), ofSale('order', -5), delivered('order')];
+  expect(await areTaken(rep, ...rows)).toEqual([true, true, true, true]);
   await pass(1);
   await cashier.push();
   expect([await owed(), await readBy(manager, 'unpaid_goods')]).toEqual([0, []]);

@@ -762,15 +762,26 @@ test.each([
   ['nothing', 0],
   ['a pesewa', 1],
   ['a part', 6000],
+  ['a cheque', 16_000, 'cheque'],
+  ['all of it in store credit', 16_000, 'credit'],
+  ['a part in store credit', 6000, 'credit'],
 ])(
   'cash that goes back for goods has left the drawer, though a colleague was paid %s for them unheard',
-  async (_, first) => {
+  async (_, first, type = 'payment') => {
     await cashier.push(saleOnAccount('order', 5), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
     const before = inDrawers();
-    const paid = (id: string, cents: number) => [ledgerRow('payment', -cents, { id }), allocation(id, 'order', cents)];
-    if (first > 0) expect(await areTaken(rep, ...paid('first', first))).toEqual([true, true]);
-    const back = returnOf('order', 2, { payment_method: 'cash' });
+    const shareOf = (id: string, cents: number) =>
+      id === 'credit'
+        ? operation('use_credit_allocations', { ...AKUA, sale_id: 'order', amount_cents: cents })
+        : allocation(id, 'order', cents, id === 'cheque' ? { status: 'pending' } : {});
+    const paid = (id: string, cents: number) => [
+      ledgerRow(id === 'cheque' ? id : 'payment', -cents, { id }),
+      shareOf(id, cents),
+    ];
+    if (first > 0) expect(await areTaken(rep, ...paid(type, first))).toEqual([true, true]);
+    const back = returnOf('order', 5, { payment_method: 'cash' });
     expect(await areTaken(manager, ...paid('rest', 16_000), back)).toEqual([true, true, true]);
-    expect([inDrawers() - before, await owed()]).toEqual([first + 16_000 - 6400, 0 - first]);
+    const inCash = type === 'cheque' ? 0 : first;
+    expect([inDrawers() - before, await owed()]).toEqual([inCash, 0 - inCash]);
   },
 );

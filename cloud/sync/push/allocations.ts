@@ -3,7 +3,7 @@
 import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { CARD_PAYMENT_NOTES } from '#lib/trade/money/ledger-notes.ts';
-import { clearingOf, isDebit } from '#lib/trade/money/ledger-rows.ts';
+import { clearingOf, hasComeIn, isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
@@ -24,6 +24,7 @@ import {
   moneyOf,
   PAYMENT_SHARE_TABLES,
   refreshSale,
+  type Sale,
 } from '../../sales/sale-state.ts';
 import { wentBackWithVoid } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
@@ -60,6 +61,17 @@ const isNamedByShares = (payment: LedgerRow | undefined): boolean =>
   payment?.tender === null && payment.notes === CARD_PAYMENT_NOTES;
 
 /**
+ * What is left of the sale for this payment. What has come in waits for no cheque, and pays ahead of store credit, which is still there to
+ * be spent.
+ */
+function leftForPayment(cloud: Cloud, sale: Sale, payment?: LedgerRow): number {
+  const isHere = payment !== undefined && hasComeIn(payment);
+  const credits = cloud.db.where('use_credit_allocations', { sale_id: sale.id, deleted_at: null });
+  const others = isHere ? 0 - heldCents(credits, 'applied') : heldCents(allocationsOf(cloud, sale.id), 'pending');
+  return sale.total_cents - moneyOf(cloud, sale.id, payment?.id).received - others;
+}
+
+/**
  * How much of it the sale takes. A payment that names the sale counts there already, and gives way to its share. Whoever was paid may
  * not have heard that the order was cut, or paid in part: the rest stays with the customer. Null where nothing of it counts, and it
  * has to be kept all the same.
@@ -77,8 +89,7 @@ function centsForSale(authored: AuthoredOperation, saleId: string, amount: numbe
     throw rejected('ALLOCATION_OVER_PAYMENT', 'This customer has no account');
   }
   chargeBeforePayment(authored.cloud, saleId);
-  const promised = heldCents(allocationsOf(authored.cloud, saleId), 'pending');
-  const leftCents = sale.total_cents - moneyOf(authored.cloud, saleId, payment?.id).received - promised;
+  const leftCents = leftForPayment(authored.cloud, sale, payment);
   if (amount <= leftCents) return amount;
   if (leftCents > 0 && (payment || wasChanged(authored.cloud, sale))) return leftCents;
   if (isNamedByShares(payment)) return null;
