@@ -54,6 +54,8 @@ export interface TillSetup {
   hearsEvents?: boolean;
   /** Healers would hide a fault of the feed or of an event, so some days go without. */
   heals?: boolean;
+  /** An earlier build, until it is updated. */
+  earlier?: Program;
 }
 
 export interface Surroundings {
@@ -178,7 +180,7 @@ export class Till {
     const window = { ...this.#storage, addEventListener: ignore, removeEventListener: ignore, open, parent: {} };
     window.parent = window;
     this.#life = life;
-    this.page = program({
+    this.page = (this.#setup.earlier ?? program)({
       globalThis: { window },
       window,
       console: { debug: ignore, info: ignore, log: ignore, warn: complain, error: complain },
@@ -253,6 +255,11 @@ export class Till {
     await this.page.checkAuth();
     this.page.startSync();
     this.page.noteFirstScreen();
+  }
+
+  /** From its next start. */
+  update(): void {
+    this.#setup = { ...this.#setup, earlier: undefined };
   }
 
   /** No statement, timer or answer reaches the page any more; its open transaction is lost. */

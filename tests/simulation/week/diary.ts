@@ -203,6 +203,8 @@ export class Diary {
     await this.wait(till.page.voidSaleWithAccount(saleId));
     const ticket = this.#ticket(saleId);
     ticket.isVoid = true;
+    const own = this.ledger.cash.filter((move) => move.saleId === saleId);
+    this.ledger.cash.push(...own.map((move) => ({ ...move, date: this.date, cents: -move.cents })));
     this.#owes(ticket.to, -ticket.accountCents);
     for (const { place, sku, pieces } of ticket.taken) this.#moves(place, sku, pieces);
   }
@@ -327,7 +329,6 @@ export class Diary {
     await this.askToCancel(till, saleId);
     const ticket = this.#ticket(saleId);
     ticket.isVoid = true;
-    for (const move of this.ledger.cash) if (move.saleId === saleId) move.saleId = undefined;
     this.#owes(ticket.to, -totalOf(ticket));
     for (const { place, sku, pieces } of ticket.taken) this.#moves(place, sku, pieces);
   }

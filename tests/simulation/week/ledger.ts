@@ -133,8 +133,8 @@ export class Ledger {
       for (const code of Object.keys(taxOf(sold)))
         post('tax due', `${sold.date} ${code}`, (had?.[code] ?? 0) - (has?.[code] ?? 0));
     }
-    for (const { saleId = '', date, cents, isWithRep } of this.cash)
-      if (!this.tickets.get(saleId)?.isVoid) post(isWithRep ? 'cash with reps' : 'cash to count', date, cents);
+    for (const { date, cents, isWithRep } of this.cash)
+      post(isWithRep ? 'cash with reps' : 'cash to count', date, cents);
     for (const [customer, cents] of Object.entries(this.balances))
       post('owed', customer, Math.max(0, cents) - Math.max(0, this.#balancesBefore[customer] ?? 0));
     const open = [...this.tickets.values()].filter((ticket) => !ticket.isVoid);
