@@ -203,6 +203,8 @@ async function collectCodAndMarkSalePaid(
   // Others may have packed the order short, or taken a part of its money, unheard: the cloud can't know what came in here.
   const inCash = collected ? undefined : { cash_paid_cents: cents };
   const paidBy = input.collectType === 'card' ? await noteCardPart(db, sale.id, cents) : inCash;
+  // Marked as paid, what a deposit covers would seem to have come in cash too.
+  if (collected && order.coveredCents > 0) return collected;
   await markSalePaymentReceivedLocally(sale.id, input.storeId, { notes: input.notes, paidBy }, db);
   return collected;
 }

@@ -274,6 +274,20 @@ const ORDERS: Record<string, Row> = {
     short: 'owed 40',
     edit: 'owed 40',
   },
+  'on delivery, covered by a deposit in part, the rest since': {
+    async pay(id) {
+      const saleId = await sell(id, 'cod', 10000);
+      await giveCredit(id, 3000);
+      expect(await settleOutstandingSalePayment({ saleId, storeId })).toMatchObject({ amountCents: 7000 });
+      return saleId;
+    },
+    return: 'store_credit 30, cash 70',
+    part: 'store_credit 30, cash 10',
+    void: 'store_credit 100',
+    cancel: 'store_credit 100',
+    short: 'store_credit 40',
+    edit: 'store_credit 40',
+  },
   'on delivery, paid by wallet': {
     async pay(id) {
       const saleId = await sell(id, 'cod', 10000);
@@ -562,6 +576,19 @@ test('goods that come back of an order on no account are not asked for at the do
   await sync();
   expect((await drawer()) - before).toBe(4000);
   expect(await readSaleMoney(saleId)).toMatchObject({ owedCents: 0, broughtCents: 6000 });
+});
+
+test('a deposit that has paid a part of a delivery goes back as store credit, also before the till has sent the rest', async () => {
+  const customer = await createCustomer({ store_id: storeId, name: 'Ama', created_by: cashierId });
+  const row = ORDERS['on delivery, covered by a deposit in part, the rest since']!;
+  const before = await drawer();
+  const saleId = await row.pay(customer.id);
+  expect(listed(await ROADS.return(saleId))).toBe(row.return);
+  await sync();
+  // The deposit itself came in cash.
+  expect([(await drawer()) - before, (await cloud.row('customers', customer.id)).credit_balance_cents]).toEqual([
+    3000, -3000,
+  ]);
 });
 
 test('what a return leaves on an account that owes is said to come off that debt', async () => {
