@@ -148,9 +148,15 @@ export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Cons
     tell(cloud, save(cloud, 'consignments', { id, status: 'received', received_at: cloud.nowIso() }));
   }
   const location = requireLocation(cloud, store, consignment.destination_location_id);
-  const reason = `Consignment ${consignment.reference_number}`;
-  const move = { shipmentId: id, kind: 'consignment', direction: 1, reason, userId } as const;
-  const moved = moveLines(cloud, location, { ...move, at: cameAt(cloud, actor, consignment) });
+  const moved = moveLines(cloud, location, {
+    shipmentId: id,
+    kind: 'consignment',
+    direction: 1,
+    reason: `Consignment ${consignment.reference_number}`,
+    userId,
+    since: consignment.created_at,
+    at: cameAt(cloud, actor, consignment),
+  });
   if (status !== 'received') {
     tellIfReceivedTwice(cloud, actor, consignment);
     tellOfOtherPacks(cloud, actor, consignment);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
-import { ago, cloud, edit, manager, readBy, signInKeeper, stock } from '#tests/adum.ts';
-import { demoUnitId } from '#tests/cloud.ts';
+import { ago, cloud, edit, lost, manager, pass, readBy, signInKeeper, stock } from '#tests/adum.ts';
+import { DEMO_OUTLETS, demoUnitId } from '#tests/cloud.ts';
 import { movement, operation, RICE } from '../testing/operations.ts';
 
 test('what goods cost stays as it is with a delivery by somebody who may not see it, however little was delivered', async () => {
@@ -69,4 +69,26 @@ test.each([
   if ('after' in paper) await cloud.advanceClock(paper.after * HOUR_MS);
   await manager.succeed('POST', `/consignments/${id}/receive`);
   expect((await stock()) - held - 50).toBe(expected);
+});
+
+test.each([
+  ['counted, and only then received', 'tafo', 20, 20],
+  ['received after a count without them', 'tafo', 0, 20],
+  ['loaded and counted, and only then shipped', 'adum', -20, -20],
+  ['shipped after a count with them', 'adum', 0, -20],
+] as const)('goods of a transfer are moved once, and nobody has lost them: %s', async (_, from, counted, expected) => {
+  const held = await stock();
+  const sender = await cloud.signIn('abena', from);
+  const { id } = await sender.succeed('POST', '/transfers', {
+    source_store_id: sender.storeId,
+    destination_store_id: DEMO_OUTLETS[from === 'adum' ? 'tafo' : 'adum'].id,
+    items: [15, 5].map((quantity) => ({ product_id: RICE, quantity })),
+  });
+  if (from === 'tafo') await sender.succeed('POST', `/transfers/${id}/ship`);
+  await pass(2);
+  const metadata = { counted_quantity: held + counted, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await pass(2);
+  await manager.succeed('POST', `/transfers/${id}/${from === 'tafo' ? 'receive' : 'ship'}`);
+  expect([(await stock()) - held, await lost()]).toEqual([expected, []]);
 });

@@ -189,7 +189,7 @@ export function countedSince(
 ): string | undefined {
   const later = countsSince(cloud, location, product_id, since).filter(({ created_at }) => created_at > since);
   const isFound = withoutDust(sumBy(later, ({ found }) => found) - quantity) === 0;
-  return isFound ? later.find(({ found }) => found > 0)?.created_at : undefined;
+  return isFound ? later.find(({ found }) => found * quantity > 0)?.created_at : undefined;
 }
 
 /** Why goods of a sale were put right here. */

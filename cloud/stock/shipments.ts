@@ -3,7 +3,7 @@
 import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { SEES_COST } from '#lib/trade/money/costs.ts';
-import { asRecords, firstNumber, firstText } from '#lib/values.ts';
+import { asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requirePositive, requireText } from '../core/input.ts';
 import { invalid } from '../core/refusal.ts';
@@ -14,7 +14,7 @@ import { wire } from '../core/wire.ts';
 import { type Actor, can } from '../members/access.ts';
 import { noteCalled } from '../members/members.ts';
 import type { Location } from './locations.ts';
-import { assertEnoughStock, knownMovement, moveStock, requireProduct } from './movements.ts';
+import { assertEnoughStock, countedSince, knownMovement, moveStock, requireProduct } from './movements.ts';
 
 export const linesOf = (cloud: Cloud, shipmentId: string): Row<'shipment_lines'>[] =>
   cloud.db.where('shipment_lines', { shipment_id: shipmentId });
@@ -97,25 +97,37 @@ interface ShipmentMove {
   direction: 1 | -1;
   reason: string;
   userId: string;
+  /** When its paper was made. Its goods can't have been there before. */
+  since: string;
   /** When they came, where that was not just now. */
   at?: string | undefined;
 }
 
+/** Somebody may have loaded or unloaded them, and counted what was there then, before anybody says so. */
+function countedWith(cloud: Cloud, location: Location, { shipmentId, direction, since }: ShipmentMove) {
+  const lines = linesOf(cloud, shipmentId);
+  return new Map(
+    [...Map.groupBy(lines, (line) => line.product_id)].map(([product_id, same]) => {
+      const quantity = direction * sumBy(same, (line) => line.base_quantity);
+      return [product_id, countedSince(cloud, location, { product_id, quantity, since })];
+    }),
+  );
+}
+
 /** The movements have ids that follow from their lines, so a repeat answers the first ones and moves nothing. */
-export function moveLines(
-  cloud: Cloud,
-  location: Location,
-  { shipmentId, kind, direction, reason, userId, at }: ShipmentMove,
-) {
+export function moveLines(cloud: Cloud, location: Location, move: ShipmentMove) {
+  const { shipmentId, kind, direction, reason, userId } = move;
+  const countedAt = countedWith(cloud, location, move);
   const adjustments = linesOf(cloud, shipmentId).map(({ id: lineId, product_id, base_quantity }) => {
     const cause = { product_id, reference_type: kind, reference_id: shipmentId };
-    const move = `${lineId}:${direction}`;
+    const way = `${lineId}:${direction}`;
+    const at = move.at ?? countedAt.get(product_id);
     // Earlier ones stand where anybody could have looked for them.
-    const known = [cloudId(cloud, 'shipment', move), seededUuid(`shipment:${move}`)]
+    const known = [cloudId(cloud, 'shipment', way), seededUuid(`shipment:${way}`)]
       .map((id) => knownMovement(cloud, { ...cause, id }))
       .find(Boolean);
-    const id = known?.id ?? cloudId(cloud, 'shipment', move);
-    if (direction < 0 && !known) assertEnoughStock(cloud, location, product_id, base_quantity);
+    const id = known?.id ?? cloudId(cloud, 'shipment', way);
+    if (direction < 0 && !known && !at) assertEnoughStock(cloud, location, product_id, base_quantity);
     moveStock(cloud, location, {
       ...cause,
       id,
