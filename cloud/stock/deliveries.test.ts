@@ -73,6 +73,7 @@ test.each([
 
 test.each([
   ['counted, and only then received', 'tafo', 20, 20],
+  ['counted with two others that nobody had found before, and only then received', 'tafo', 22, 22],
   ['received after a count without them', 'tafo', 0, 20],
   ['loaded and counted, and only then shipped', 'adum', -20, -20],
   ['shipped after a count with them', 'adum', 0, -20],

@@ -180,15 +180,15 @@ export function stockBefore(cloud: Cloud, location: Location, productId: string,
 
 /**
  * Since when a count has found them: just so many more than were on record have been counted there, so they had never left. Where counts
- * have found anything else besides, nobody can say.
+ * have found anything else besides, nobody can say, unless it is no more than `others`.
  */
 export function countedSince(
   cloud: Cloud,
   location: Location,
-  { product_id, quantity, since }: { product_id: string; quantity: number; since: string },
+  { product_id, quantity, since, others = 0 }: { product_id: string; quantity: number; since: string; others?: number },
 ): string | undefined {
   const later = countsSince(cloud, location, product_id, since).filter(({ created_at }) => created_at > since);
-  const isFound = withoutDust(sumBy(later, ({ found }) => found) - quantity) === 0;
+  const isFound = withoutDust(Math.abs(sumBy(later, ({ found }) => found) - quantity)) <= others;
   return isFound ? later.find(({ found }) => found * quantity > 0)?.created_at : undefined;
 }
 

@@ -108,8 +108,10 @@ function countedWith(cloud: Cloud, location: Location, { shipmentId, direction, 
   const lines = linesOf(cloud, shipmentId);
   return new Map(
     [...Map.groupBy(lines, (line) => line.product_id)].map(([product_id, same]) => {
-      const quantity = direction * sumBy(same, (line) => line.base_quantity);
-      return [product_id, countedSince(cloud, location, { product_id, quantity, since })];
+      const moved = sumBy(same, (line) => line.base_quantity);
+      // Hardly a count finds just what is on record.
+      const goods = { product_id, quantity: direction * moved, others: moved / 4 };
+      return [product_id, countedSince(cloud, location, { ...goods, since })];
     }),
   );
 }
