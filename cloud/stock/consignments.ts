@@ -154,7 +154,7 @@ export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Cons
     direction: 1,
     reason: `Consignment ${consignment.reference_number}`,
     userId,
-    since: consignment.created_at,
+    madeAt: consignment.created_at,
     at: cameAt(cloud, actor, consignment),
   });
   if (status !== 'received') {

@@ -52,6 +52,7 @@ test.each([
 
 test.each([
   ['yesterday are among those that were counted this morning', { hours: 24 }, 0],
+  ['yesterday are among those that were counted in the evening', { hours: 15, before: 14 }, 0],
   ['today come on top', { hours: 0 }, 50],
   ['weeks ago come on top, as nobody would look for them then', { hours: 24 * 20 }, 50],
   ['yesterday come on top where a colleague had made their paper', { hours: 24, by: 'esi' }, 50],
@@ -61,7 +62,7 @@ test.each([
   const held = await stock();
   const metadata = { counted_quantity: held + 50, counted_at: ago(0) };
   await manager.push(movement(50, { reference_type: 'count', reference_id: 'count', metadata }));
-  await cloud.advanceClock(HOUR_MS);
+  await pass(1 + ('before' in paper ? paper.before : 0));
   const items = [{ product_id: RICE, quantity_ordered: 50 }];
   const expected_delivery_date = ago(hours).slice(0, 10);
   const maker = 'by' in paper ? keeper : manager;
@@ -92,4 +93,19 @@ test.each([
   await pass(2);
   await manager.succeed('POST', `/transfers/${id}/${from === 'tafo' ? 'receive' : 'ship'}`);
   expect([(await stock()) - held, await lost()]).toEqual([expected, []]);
+});
+
+test('a bale that one count has overlooked and the next has found is not the one that is delivered days later', async () => {
+  const held = await stock();
+  const count = (counted_quantity: number) =>
+    manager.push(movement(0, { adjustment_type: 'recount', metadata: { counted_quantity, counted_at: ago(0) } }));
+  await count(held - 20);
+  const { id } = await manager.succeed('POST', '/consignments', {
+    items: [{ product_id: RICE, quantity_ordered: 20 }],
+  });
+  await pass(24);
+  await count(held);
+  await pass(72);
+  await manager.succeed('POST', `/consignments/${id}/receive`);
+  expect(await stock()).toBe(held + 20);
 });

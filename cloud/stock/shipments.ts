@@ -2,6 +2,7 @@
 
 import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { SEES_COST } from '#lib/trade/money/costs.ts';
 import { asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -97,15 +98,19 @@ interface ShipmentMove {
   direction: 1 | -1;
   reason: string;
   userId: string;
-  /** When its paper was made. Its goods can't have been there before. */
-  since: string;
-  /** When they came, where that was not just now. */
+  /** Its paper. */
+  madeAt: string;
+  /** The end of the day on which they came, where that was not just now. */
   at?: string | undefined;
 }
 
+/** Whoever has forgotten to say so does it by then. What a count has found before was something else. */
+const SAID_WITHIN_MS = 2 * DAY_MS;
+
 /** Somebody may have loaded or unloaded them, and counted what was there then, before anybody says so. */
-function countedWith(cloud: Cloud, location: Location, { shipmentId, direction, since }: ShipmentMove) {
+function countedWith(cloud: Cloud, location: Location, { shipmentId, direction, madeAt, at }: ShipmentMove) {
   const lines = linesOf(cloud, shipmentId);
+  const since = toIso(at ? Date.parse(at) - DAY_MS : Math.max(Date.parse(madeAt), cloud.now() - SAID_WITHIN_MS));
   return new Map(
     [...Map.groupBy(lines, (line) => line.product_id)].map(([product_id, same]) => {
       const moved = sumBy(same, (line) => line.base_quantity);
@@ -123,7 +128,7 @@ export function moveLines(cloud: Cloud, location: Location, move: ShipmentMove) 
   const adjustments = linesOf(cloud, shipmentId).map(({ id: lineId, product_id, base_quantity }) => {
     const cause = { product_id, reference_type: kind, reference_id: shipmentId };
     const way = `${lineId}:${direction}`;
-    const at = move.at ?? countedAt.get(product_id);
+    const at = countedAt.get(product_id) ?? move.at;
     // Earlier ones stand where anybody could have looked for them.
     const known = [cloudId(cloud, 'shipment', way), seededUuid(`shipment:${way}`)]
       .map((id) => knownMovement(cloud, { ...cause, id }))

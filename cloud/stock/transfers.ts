@@ -78,8 +78,8 @@ function moveTransfer(cloud: Cloud, transfer: Transfer, direction: 1 | -1, userI
   const locationId = direction < 0 ? transfer.source_location_id : transfer.destination_location_id;
   const location = found(cloud.db.get('inventory_locations', locationId), 'Location');
   const reason = `Transfer ${transfer.reference_number}`;
-  const { id: shipmentId, created_at: since } = transfer;
-  return moveLines(cloud, location, { shipmentId, since, kind: 'transfer', direction, reason, userId });
+  const { id: shipmentId, created_at: madeAt } = transfer;
+  return moveLines(cloud, location, { shipmentId, madeAt, kind: 'transfer', direction, reason, userId });
 }
 
 export function shipTransfer(cloud: Cloud, transfer: Transfer, userId: string) {
