@@ -371,9 +371,8 @@ export const sale_tenders = table({
   settled: flag.default(0), // a till said later that it is paid
   delivered_by: text.orNull, // of an order that came before it was handed over
   credit_at_door_cents: cents.default(0), // what other money of its customer had paid for it as it left
-  card_by: text.orNull, // who has sent that the shop's card terminal paid, since it was last paid otherwise
-  late_card_cents: cents.default(0), // what it is said to have paid of an order that was paid or called off before
-  late_card_by: text.orNull, // who has sent that
+  card_cents: cents.default(0), // what the shop's card terminal is said to have paid, ahead of its payment
+  card_by: text.orNull, // who has sent that
   reviewed_by: text.orNull, // whose payment on the account waits under Review at their till
   paid_by: text.orNull, // who was paid for it at the door, without an account
   paid_said_by: text.orNull, // who has sent that

@@ -132,7 +132,7 @@ export const paymentRoutes = described(paymentCalls, {
       if (isRepeat && sale.payment_method === 'cash') return { success: true };
       throw conflict(PAID_ALREADY, 'SALE_ALREADY_PAID');
     }
-    notePaidAtDoor(cloud, id, cloud.nowIso(), { payment_ref: firstText(body.payment_ref) ?? undefined });
+    notePaidAtDoor(cloud, id, cloud.nowIso(), undefined, firstText(body.payment_ref) ?? undefined);
     const transaction = cloud.db.get('transactions', id);
     if (!transaction?.visit_id) awaitNamedVisit(call, { saleId: id });
     if (transaction) save(cloud, 'transactions', { id, notes: laterNotes(cloud, transaction, firstText(body.notes)) });

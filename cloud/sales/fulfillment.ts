@@ -16,7 +16,7 @@ import type { Row } from '../core/tables.ts';
 import { wasDeliveredOn } from '../field/awaited-visits.ts';
 import { awaitDebtOfDelivered } from './account-debts.ts';
 import { awaitPacked } from './delivered-in-vain.ts';
-import { byCardCents, withCardTime } from './late-payments.ts';
+import { withCardTime } from './late-payments.ts';
 import { awaitPaidAtDoor } from './paid-at-door.ts';
 import { isCalledOff, isTakenHome, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
@@ -160,7 +160,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, said: JsonRecord, at
   });
   const merged = mergeMetadata(transaction?.metadata, details);
   const metadata: JsonRecord = {
-    ...(transaction ? withCardTime(cloud, transaction, merged, byCardCents(details) > 0) : merged),
+    ...(transaction ? withCardTime(cloud, transaction, merged) : merged),
     ...delivered,
     ...stageMetadata(stage),
   };

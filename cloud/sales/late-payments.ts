@@ -1,5 +1,10 @@
 // What somebody was paid for an order or a sale after it was rung up. Their till may not have heard what others have charged, cut, paid or
-// called off meanwhile, and earlier builds say little of it. All of it is expected in a drawer or on the card terminal's slip, or is a case.
+// called off meanwhile, and earlier builds say little of it. All of it is expected in a drawer or on the card terminal's slip.
+//
+// `followPayment` reads what they were paid (`paymentSaidBy`) and where that belongs by now (`placeFor`):
+// - the order still waits for it at the door: it pays the order, and what is too much goes back (`notePaidAtDoor`);
+// - its customer owes it on an account: it is a payment there (`payOntoAccount`);
+// - others were paid, or have called it off: it goes back to its payer, and is a case until then (`notePaidTwice`).
 
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
@@ -72,6 +77,8 @@ function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transact
   return visitPaidOn(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null;
 }
 
+const BY_CARD = ['card_paid_cents', 'cardPaidAt', 'cardPaidBy'];
+
 export const byCardCents = (details: unknown): number => nonNegativeCents(asRecord(details).card_paid_cents);
 
 /** Of a sale that comes again, as far as it was known. */
@@ -83,64 +90,57 @@ const byCashCents = (details: unknown): number => nonNegativeCents(asRecord(deta
 /** A device may say of anybody on it that they did something. Without their proof that is the word of whoever sends it. */
 export const saidBy = ({ userId }: Cloud): string | null => userId;
 
-/** By a row that names nothing else of the order. Others may have called it a card's before. */
-export const isPaidByCard = ({ payment_status, total_cents, metadata }: JsonRecord): boolean =>
-  payment_status === 'completed' && total_cents == null && byCardCents(metadata) > 0;
-
-/**
- * Call with the details of an order before and after a device has changed them, and whether it `says` that somebody was paid by card:
- * also as much as a colleague has said before. The terminal's slip shows it on that day.
- */
-export function withCardTime(cloud: Cloud, before: Transaction, after: JsonRecord, says = false): JsonRecord {
-  const isOwnWord = says && (before.payment_status === 'pending' || owedRestCents(cloud, before) > 0);
-  if (!isOwnWord && byCardCents(after) <= byCardCents(before.metadata)) return after;
-  save(cloud, 'sale_tenders', { id: before.id, card_by: saidBy(cloud) });
+/** Call with the details of an order before and after a device has changed them. The terminal's slip shows its card payment on that day. */
+export function withCardTime(cloud: Cloud, before: Transaction, after: JsonRecord): JsonRecord {
+  if (byCardCents(after) <= byCardCents(before.metadata)) return after;
+  noteCardWord(cloud, before.id, byCardCents(after));
   const cardPaidAt = toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now());
   return { ...after, cardPaidAt, cardPaidBy: cloud.workerId };
 }
 
-/** Whoever takes the last of an order's money says how it came. A colleague could call it a card's, and keep the cash. */
-function withOwnCard(cloud: Cloud, saleId: string, details: unknown): JsonRecord {
-  const by = cloud.db.get('sale_tenders', saleId)?.card_by;
-  return omit(asRecord(details), by && by !== saidBy(cloud) ? ['card_paid_cents'] : []);
-}
+/** Call with what a row of the order says that the shop's card terminal has paid. Its payment comes behind that. */
+export const noteCardWord = (cloud: Cloud, id: string, card_cents: number) =>
+  save(cloud, 'sale_tenders', { id, card_cents, card_by: saidBy(cloud) });
 
-/** A till was paid for it at the door, while a wallet paid it. Once that is noted, it is a cash sale. */
-const isPaidBesides = ({ payment_method, metadata }: Transaction, saidCents: number): boolean =>
-  PAID_LATER.includes(payment_method) && (byCardCents(metadata) > 0 || saidCents > 0);
-
-/** With what is paid now: all that is left, or more where its till had not heard what others packed, were paid or cut. */
-function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction, saidCents: number): number {
-  const byCard = byCardCents(withOwnCard(cloud, sale.id, transaction.metadata));
-  const left = leftToPay(cloud, sale) - byCard;
-  return Math.max(0, cashAtTill(transaction) + Math.max(left, saidCents));
+/** What a colleague has called a card's they may have kept as cash, so only the word of whoever is paid counts. */
+function ownCardWord(cloud: Cloud, saleId: string): number {
+  const { card_by, card_cents = 0 } = cloud.db.get('sale_tenders', saleId) ?? {};
+  return card_by === saidBy(cloud) ? card_cents : 0;
 }
 
 /**
- * Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came.
- * `saidCents`: what its till says it was handed.
+ * Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. Whoever says
+ * no sum had all that was left, and their till may not have heard what others packed, were paid or cut.
  */
 export function notePaidAtDoor(
   cloud: Cloud,
   id: string,
   paidAt: string,
-  { payment_ref, saidCents = 0 }: { payment_ref?: string; saidCents?: number } = {},
+  { cents, byCard }: SaidPayment = { cents: ownCardWord(cloud, id), byCard: true },
+  payment_ref?: string,
 ): void {
   const [transaction, sale] = [cloud.db.get('transactions', id), cloud.db.get('sales', id)];
   if (!transaction || !sale) return;
   const visit_id = paidOnVisit(cloud, transaction, paidAt);
-  const broughtCents = cashBroughtBy(cloud, sale, transaction, saidCents);
+  const before = cashAtTill(transaction);
+  const left = Math.max(0, leftToPay(cloud, sale));
+  const [saidInCash, saidByCard] = byCard ? [0, cents] : [cents, 0];
+  const cardCents = Math.min(saidByCard, transaction.total_cents + cutUnheardCents(cloud, id));
+  const card_paid_cents = Math.min(cardCents, transaction.total_cents - before);
+  const broughtCents = before + Math.max(left - card_paid_cents, saidInCash);
   const splitCashReceivedCents = Math.min(broughtCents, transaction.total_cents);
+  const cardPart = card_paid_cents > 0 && { card_paid_cents };
   const metadata = {
     // Whatever part was to be paid before, it is all paid now.
-    ...omit(withOwnCard(cloud, id, transaction.metadata), ['isPartial']),
+    ...omit(asRecord(transaction.metadata), ['isPartial', ...BY_CARD]),
     ...(splitCashReceivedCents < transaction.total_cents && { isPartial: true, splitCashReceivedCents }),
+    ...(cardPart && { ...cardPart, cardPaidBy: cloud.workerId }),
     paidAt,
-    paidBefore: { cents: cashAtTill(transaction), visit_id: transaction.visit_id },
+    paidBefore: { cents: before, visit_id: transaction.visit_id },
   };
   // By that of the charge which has paid a part, people find it.
   const ref = transaction.payment_ref ?? payment_ref;
-  const source = withOwnCard(cloud, id, sale.source);
+  const source = { ...omit(asRecord(sale.source), BY_CARD), ...cardPart };
   save(cloud, 'sale_tenders', {
     id,
     card_by: null,
@@ -149,10 +149,12 @@ export function notePaidAtDoor(
     paid_key: cloud.deviceKey,
     paid_ms: cloud.now(),
   });
-  const paid = { id, payment_method: 'cash', payment_ref: ref, visit_id, metadata };
-  save(cloud, 'transactions', paid, { above: 1, touch: true });
+  const changes = { id, payment_method: 'cash', payment_ref: ref, visit_id, metadata };
+  save(cloud, 'transactions', changes, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash', source });
-  notePaidTwice(cloud, id, { at: paidAt, cents: broughtCents - splitCashReceivedCents, byCustomer: true, visit_id });
+  const tooMuch = { at: paidAt, byCustomer: true } as const;
+  notePaidTwice(cloud, id, { ...tooMuch, cents: broughtCents - splitCashReceivedCents, visit_id });
+  notePaidTwice(cloud, id, { ...tooMuch, cents: cardCents - card_paid_cents, byCard: true, apart: true });
 }
 
 /** Of what was paid in part, or taken home unpaid, the rest is owed, whether or not its debt has come. */
@@ -162,10 +164,6 @@ function owedRestCents(cloud: Cloud, before: Transaction): number {
   if (!sale || isOpen || isVoided(before) || isPaidFor(cloud, sale)) return 0;
   return leftToPay(cloud, sale);
 }
-
-/** Its till may not know of that. What was sold on account is known to every till. */
-const owesRestUnheard = (cloud: Cloud, before: Transaction): boolean =>
-  IN_CASH.includes(before.payment_method) && owedRestCents(cloud, before) > 0;
 
 /** It has come onto an account by others, or may yet with its customer. Whoever knows of that pays it there. */
 function isChargedUnheard(cloud: Cloud, before: Transaction): boolean {
@@ -177,9 +175,10 @@ function isChargedUnheard(cloud: Cloud, before: Transaction): boolean {
     const sentBy = uploadsOf(cloud, 'credit_transactions', rowId)[0]?.sent_by ?? recorded_by;
     return recorded_by === cloud.workerId && sentBy === recorded_by && rowId !== missingDebtIdForSale(id);
   };
-  const isUnheard =
-    owesRestUnheard(cloud, before) || (payment_status === 'pending' && (isAwaited || isOnAccount({ rows })));
-  return isUnheard && !rows.some(isOwn);
+  const isCharged =
+    owedRestCents(cloud, before) > 0 || (payment_status === 'pending' && (isAwaited || isOnAccount({ rows })));
+  // What was sold on account is known to every till.
+  return isAskedAtDoor(cloud, before) && isCharged && !rows.some(isOwn);
 }
 
 /** Of an order that was charged or called off unheard, whoever doesn't say what they were handed had all that was due. */
@@ -212,38 +211,16 @@ interface SaidPayment {
  * What the author of a row was handed for an order that this says is paid, and how. Earlier tills say of the card terminal by the row
  * before alone, and of cash nothing.
  */
-function paymentSaidBy(cloud: Cloud, before: Transaction | undefined, sent: JsonRecord): SaidPayment {
-  if (!before || sent.payment_status !== 'completed') return { cents: 0, byCard: false };
-  const [details, known] = [asRecord(sent.metadata), asRecord(before.metadata)];
+function paymentSaidBy(cloud: Cloud, before: Transaction, sent: JsonRecord): SaidPayment {
+  const details = asRecord(sent.metadata);
   if (details.cash_paid_cents != null) return { cents: byCashCents(details), byCard: false };
   if (isUnderReview(cloud, before.id)) return { cents: 0, byCard: false };
-  const { card_by, late_card_by, late_card_cents = 0 } = cloud.db.get('sale_tenders', before.id) ?? {};
-  const isOwnWord = known.cardPaidBy === cloud.workerId && card_by === saidBy(cloud);
-  const saidBefore = late_card_by === saidBy(cloud) ? late_card_cents : isOwnWord ? byCardCents(known) : 0;
-  const cardCents = byCardCents(details) || saidBefore;
-  // A row that names the whole order repeats what others have said of it.
-  if (cardCents > 0) return { cents: sent.total_cents == null ? cardCents : 0, byCard: true };
+  const isWhole = sent.total_cents != null;
   // A till that sends the whole sale again has been paid no rest of it.
-  const isClosed =
-    before.payment_status === 'completed'
-      ? sent.total_cents != null
-      : isTakenHome(cloud, before.id) && !owesRestUnheard(cloud, before);
-  return { cents: isClosed ? 0 : dueUnheardCents(cloud, before), byCard: false };
-}
-
-/**
- * What the card terminal has paid for an order that a colleague was paid for, or called off, unheard. A colleague may have said before
- * in their name, or with a copy of their proof, that it was cash.
- */
-function byCardNotDue(cloud: Cloud, before: Transaction, { cents, byCard }: SaidPayment): number {
-  const sale = cloud.db.get('sales', before.id);
-  const isDue = !isVoided(before) && !(sale && isPaidFor(cloud, sale));
-  if (!byCard || (isDue && !isPaidOrCalledOff(cloud, before))) return 0;
-  const tender = cloud.db.get('sale_tenders', before.id);
-  const isOwn = tender?.paid_by === cloud.workerId && tender.paid_said_by === saidBy(cloud);
-  const ownCases = paidTwiceOf(before).filter((each) => each.byCard && each.by === cloud.workerId);
-  const knownCents = isOwn ? byCardCents(before.metadata) + sumBy(ownCases, (each) => each.cents) : 0;
-  return Math.max(0, untoldCents(cloud, before.id, { cents, byCard }) - knownCents);
+  if (isWhole && before.payment_status !== 'pending') return { cents: 0, byCard: false };
+  // And it repeats what others have said of a card.
+  const cardCents = (!isWhole && byCardCents(details)) || ownCardWord(cloud, before.id);
+  return cardCents > 0 ? { cents: cardCents, byCard: true } : { cents: dueUnheardCents(cloud, before), byCard: false };
 }
 
 /** Its debt and its cheque may still come, and a till that says no more may only have heard that this has cleared. */
@@ -256,18 +233,20 @@ function isByAwaitedCheque(
   return (cloud.db.get('sale_tenders', id)?.debts_due_at ?? '') > cloud.nowIso();
 }
 
-/** What a colleague had said of it in their name is the same cash. */
-function saidForThemCents(cloud: Cloud, before: Transaction): number {
+/** What is known of it already: tills repeat what a card has paid, and a colleague may have said in their name that it was cash. */
+function knownCents(cloud: Cloud, before: Transaction, { byCard }: SaidPayment): number {
   const tender = cloud.db.get('sale_tenders', before.id);
-  const isSame = tender?.paid_by === cloud.workerId && tender.paid_said_by !== saidBy(cloud);
-  return isSame && !isVoided(before) ? cashAtTill(before) : 0;
+  if (tender?.paid_by !== cloud.workerId) return 0;
+  const isOwnWord = tender.paid_said_by === saidBy(cloud);
+  if (!byCard) return isOwnWord || isVoided(before) ? 0 : cashAtTill(before);
+  const cases = paidTwiceOf(before).filter((each) => each.byCard && each.by === cloud.workerId);
+  return isOwnWord ? byCardCents(before.metadata) + sumBy(cases, (each) => each.cents) : 0;
 }
 
 /** A till may say so ahead of the void, and with the payment only behind it. */
 const isOnSlipAlready = (cloud: Cloud, order: Transaction, cents: number): boolean =>
   undoingOf(order) === 'void' &&
   asRecord(order.metadata).cardPaidBy === cloud.workerId &&
-  cloud.db.get('sale_tenders', order.id)?.card_by === saidBy(cloud) &&
   onTerminalSlipCents(order, entriesNaming(cloud, order.id)) >= cents &&
   paidTwiceOf(order).length === 0;
 
@@ -329,7 +308,6 @@ export function notePaidUnheard(cloud: Cloud, after: Transaction): void {
 }
 
 const OF_PAYMENT = ['paidAt', 'paidBefore', 'isPartial', 'splitCashReceivedCents'];
-const BY_CARD = ['card_paid_cents', 'cardPaidAt', 'cardPaidBy'];
 
 /**
  * Call before an order is called off of which a till has found nothing. It has given nothing back if it had not heard that somebody was
@@ -357,21 +335,6 @@ export function letPaidUnheardWait(cloud: Cloud, id: string): void {
   notePaidTwice(cloud, id, { ...paid, ...card, apart: true });
 }
 
-/** What a card has paid of this too much, where others have cut the order unheard. In cash, that stands with the rest. */
-function beyondCutCents(cloud: Cloud, { id, total_cents }: Transaction, cents: number): number {
-  const sale = cloud.db.get('sales', id);
-  const most = Math.min(cents, total_cents + cutUnheardCents(cloud, id));
-  return sale ? Math.max(0, most - Math.max(0, leftToPay(cloud, sale))) : 0;
-}
-
-/** What a card has paid too much is a case of its own, and none of what it has paid of the order, however that changes since. */
-function noteCardCase(cloud: Cloud, id: string, cents: number, at: string): void {
-  const metadata = asRecord(cloud.db.get('transactions', id)?.metadata);
-  const card_paid_cents = Math.max(0, byCardCents(metadata) - cents);
-  if (cents > 0) save(cloud, 'transactions', { id, metadata: { ...metadata, card_paid_cents } });
-  notePaidTwice(cloud, id, { at, cents, byCustomer: true, byCard: true, apart: true });
-}
-
 /**
  * No till has asked for what others have added since it heard last: that is still to be paid, and so the order goes onto its customer's account.
  * Who says less of an order as they knew it would keep the rest.
@@ -388,6 +351,21 @@ function withoutGrowth(cloud: Cloud, order: Transaction, paid: SaidPayment): Sai
   return { ...paid, cents };
 }
 
+/** What nobody owes any more belongs to whoever has paid it. */
+function placeFor(
+  cloud: Cloud,
+  [before, after]: [Transaction, Transaction],
+  { cents }: SaidPayment,
+): 'order' | 'account' | 'payer' {
+  const isRest = cents > 0 && owedRestCents(cloud, before) > 0;
+  if (isRest && mayHaveAccount(cloud, after.customer_id)) return 'account';
+  const isOpen = isRest || before.payment_status === 'pending';
+  // Or a wallet has paid it unheard. Once the second payment is noted, it is a cash sale.
+  const isPaidBesides = cents > 0 && PAID_LATER.includes(after.payment_method) && !isVoided(before);
+  if (!isOpen && !isPaidBesides) return 'payer';
+  return isPaidOnWord(cloud, after) ? 'order' : 'account';
+}
+
 /** Call with a sale as it was and as it is, and with what a device has said of it. */
 export function followPayment(
   cloud: Cloud,
@@ -395,49 +373,39 @@ export function followPayment(
   after: Transaction,
   sent: JsonRecord,
 ): void {
-  const { id } = after;
-  const said = paymentSaidBy(cloud, before, sent);
-  const isPaidAtDoor = before?.payment_status === 'pending' && sent.payment_status === 'completed';
-  const paid = isPaidAtDoor ? withoutGrowth(cloud, after, said) : said;
-  const isSaidPaid = sent.payment_status === 'completed' && !isByAwaitedCheque(cloud, after, paid);
-  const saidCents = paid.byCard ? 0 : paid.cents;
-  const isRest = before && paid.cents > 0 && owedRestCents(cloud, before) > 0;
-  const isOwedRest = isRest && mayHaveAccount(cloud, after.customer_id);
-  const isPaidNow =
-    before?.payment_status === 'pending' ||
-    (before && !isVoided(before) && isPaidBesides(after, saidCents)) ||
-    // What nobody owes is asked for at the door.
-    (isRest && !isOwedRest);
-  const isPaidSince = isPaidNow && isSaidPaid && isPaidOnWord(cloud, after);
-  // What payments on the account have paid before is charged to it at once.
-  if (isPaidSince) save(cloud, 'sale_tenders', { id, settled: true, debts_due_at: cloud.nowIso() });
-  const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;
-  // Its till had not heard that others were paid for the order, or called it off.
-  const notDueCents = !isPaidNow && before ? saidCents - saidForThemCents(cloud, before) : 0;
-  const isNotDue = notDueCents > 0;
-  const cardCents = before && !isPaidNow && !isOwedRest ? byCardNotDue(cloud, before, paid) : 0;
-  const isCharged = isOwedRest || (isPaidNow && !isPaidSince && isAskedAtDoor(cloud, after));
-  const ontoAccountCents = isCharged ? untoldCents(cloud, id, paid) : 0;
-  const isOnAccountSince = ontoAccountCents > 0;
-  if (isPaidSince || isPaidAhead || isNotDue || isOnAccountSince || cardCents > 0) {
-    const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
-    const paidAt = toIso(Math.max(paidMs, Date.parse(after.created_at)));
-    const notDue = { at: paidAt, cents: saidCents, byCustomer: true } as const;
-    if (cardCents > 0) {
-      const apart = isOnSlipAlready(cloud, after, cardCents) ? undefined : true;
-      if (apart && before && !isPaidOrCalledOff(cloud, before)) noteCardCase(cloud, id, cardCents, paidAt);
-      else notePaidTwice(cloud, id, { ...notDue, cents: cardCents, byCard: true, apart });
-      save(cloud, 'sale_tenders', { id, late_card_by: null });
-    } else if (isOnAccountSince && !isPaidAhead) {
-      payOntoAccount(cloud, after, { ...paid, cents: ontoAccountCents }, paidAt);
-      const sale = cloud.db.get('sales', id);
-      if (sale && paid !== said) tellOfCreditAtDoor(cloud, sale);
-    } else if (isNotDue)
-      notePaidTwice(cloud, id, { ...notDue, cents: notDueCents, visit_id: paidOnVisit(cloud, after, paidAt) });
-    else {
-      const cents = paid.byCard && isPaidSince ? beyondCutCents(cloud, after, paid.cents) : 0;
-      notePaidAtDoor(cloud, id, paidAt, { saidCents });
-      noteCardCase(cloud, id, cents, paidAt);
-    }
+  const { id, created_at, payment_method } = after;
+  const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
+  const paidAt = toIso(Math.max(paidMs, Date.parse(created_at)));
+  if (!before) {
+    const isPaid = PAID_LATER.includes(payment_method) && cloud.db.get('sale_tenders', id)?.settled;
+    if (isPaid) notePaidAtDoor(cloud, id, paidAt, { cents: byCardCents(after.metadata), byCard: true });
+    return;
   }
+  if (sent.payment_status !== 'completed') return;
+  const said = paymentSaidBy(cloud, before, sent);
+  const paid = before.payment_status === 'pending' ? withoutGrowth(cloud, after, said) : said;
+  if (isByAwaitedCheque(cloud, after, paid)) return;
+  const place = placeFor(cloud, [before, after], paid);
+  if (place === 'order') {
+    // What payments on the account have paid before is charged to it at once.
+    save(cloud, 'sale_tenders', { id, settled: true, debts_due_at: cloud.nowIso() });
+    notePaidAtDoor(cloud, id, paidAt, paid.cents > 0 ? paid : undefined);
+    return;
+  }
+  const cents = untoldCents(cloud, id, paid) - (place === 'payer' ? knownCents(cloud, before, paid) : 0);
+  if (cents <= 0) return;
+  if (place === 'account') {
+    payOntoAccount(cloud, after, { ...paid, cents }, paidAt);
+    const sale = cloud.db.get('sales', id);
+    if (sale && paid !== said) tellOfCreditAtDoor(cloud, sale);
+  } else if (paid.byCard) {
+    const apart = isOnSlipAlready(cloud, after, cents) ? undefined : true;
+    const metadata = asRecord(after.metadata);
+    const card_paid_cents = Math.max(0, byCardCents(metadata) - cents);
+    // It is none of what a card has paid of the order, however that changes since.
+    if (apart && !isPaidOrCalledOff(cloud, before))
+      save(cloud, 'transactions', { id, metadata: { ...metadata, card_paid_cents } });
+    notePaidTwice(cloud, id, { at: paidAt, cents, byCustomer: true, byCard: true, apart });
+    save(cloud, 'sale_tenders', { id, card_by: null });
+  } else notePaidTwice(cloud, id, { at: paidAt, cents, byCustomer: true, visit_id: paidOnVisit(cloud, after, paidAt) });
 }

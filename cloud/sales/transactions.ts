@@ -28,11 +28,9 @@ import {
   byCardCents,
   cutUnheardCents,
   followPayment,
-  isPaidByCard,
   isPaidOnWord,
   isPaidOrCalledOff,
   notePaidUnheard,
-  saidBy,
   withCardTime,
 } from './late-payments.ts';
 import { hasShortPickDecision, saveLines } from './lines.ts';
@@ -160,7 +158,6 @@ function recordTender(cloud: Cloud, transaction: Transaction): void {
     take_now: isTakenNow(details),
     till_status: payment_status === 'pending' || isPaidSince ? 'pending' : 'completed',
     settled: isPaidSince && isPaidOnWord(cloud, transaction),
-    card_by: byCardCents(details) > 0 ? saidBy(cloud) : undefined,
   });
 }
 
@@ -261,10 +258,7 @@ function withItsMode(details: JsonRecord): JsonRecord {
 function withFittingCard(cloud: Cloud, order: Transaction, details: JsonRecord): JsonRecord {
   const cents = byCardCents(details);
   if (cents === 0) return details;
-  if (isPaidOrCalledOff(cloud, order)) {
-    save(cloud, 'sale_tenders', { id: order.id, late_card_cents: cents, late_card_by: saidBy(cloud) });
-    return omit(details, ['card_paid_cents']);
-  }
+  if (isPaidOrCalledOff(cloud, order)) return omit(details, ['card_paid_cents']);
   const most = order.total_cents + cutUnheardCents(cloud, order.id);
   return { ...details, card_paid_cents: Math.min(cents, most) };
 }
@@ -421,7 +415,7 @@ function saveRow(cloud: Cloud, store: Row<'stores'>, before: Transaction | undef
   const [isSale, isVoid] = [!isReturn(before ?? sent), isVoided(sent)];
   const merged = mergeMetadata(before?.metadata, openDetails(cloud, sent.id, sent.metadata));
   const booked = isSale && !isTakenNow(merged) ? asOrder(merged) : merged;
-  const metadata = before ? withCardTime(cloud, before, merged, isPaidByCard(sent)) : booked;
+  const metadata = before ? withCardTime(cloud, before, merged) : booked;
   const known = cloud.db.get('sales', sent.id);
   const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata, isVoid));
   const delivered = deliveryTimes(cloud, {

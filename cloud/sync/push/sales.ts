@@ -28,7 +28,7 @@ import { owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
 import { feeAfter, followStage, updateFulfillment } from '../../sales/fulfillment.ts';
-import { expectedCash, isPaidBy, withCardTime } from '../../sales/late-payments.ts';
+import { expectedCash, isPaidBy, noteCardWord, withCardTime } from '../../sales/late-payments.ts';
 import { ROUNDING_CENTS } from '../../sales/lines.ts';
 import { tellOfLost } from '../../sales/lost-money.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
@@ -531,6 +531,7 @@ export const sales: EntityHandler = {
       return answer;
     }
     const byCard = pick(asRecord(payload.metadata), ['card_paid_cents']);
+    if (byCard.card_paid_cents) noteCardWord(cloud, sale.id, Number(byCard.card_paid_cents));
     if (byCard.card_paid_cents && isCalledOff(sale)) {
       noteCardOfCalledOff(authored, sale, byCard);
       return answer;
