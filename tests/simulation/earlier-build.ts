@@ -109,12 +109,12 @@ const DRAWN = [...DEEDS.keys()].filter((deed) => !/^(edit|switch) customer$/.tes
 
 const draw =
   (seed: number): Begin =>
-  async (shop, _, old) => {
+  async (shop) => {
     const dice = createDice(seed);
     return {
       async spendDay() {
         for (let deeds = 0; deeds < 20; deeds++) {
-          void shop.begin(dice.pick(old), dice.pick(DRAWN), createDice(dice.seed()));
+          void shop.begin(dice.pick(shop.tills), dice.pick(DRAWN), createDice(dice.seed()));
           await shop.time.pass(dice.between(SECOND_MS, 5 * MINUTE_MS));
         }
       },
