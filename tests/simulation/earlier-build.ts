@@ -56,11 +56,12 @@ const tell: Begin = async (shop, office, old) => {
   const readCloud = () => diary.wait(office.page.readCloudReports(DEMO_BUSINESS.id, PERIOD));
   const [before, inCloud] = [await read(office), await readCloud()];
   await diary.transfer(office, 'warehouse', 'agent_bag', [['NP-124', 2, 'Carton']]);
-  await diary.wait(yaw.page.triggerForegroundSync());
+  const orders: string[] = [];
+  for (let day = 0; day < DAYS; day++)
+    orders.push(await diary.sell(kwabena, 'cod', [['NP-147', 4]], { to: 'akua', isForLater: true }));
+  for (const till of [...old, ...old]) await diary.wait(till.page.triggerForegroundSync());
   let sold = '';
   let hers = '';
-  let booked = '';
-  let packed = '';
   let lent = '';
   let cheque = '';
   return {
@@ -74,11 +75,10 @@ const tell: Begin = async (shop, office, old) => {
       ]);
       hers = await diary.sell(akosua, 'cash', [['NP-113', 1]]);
 
-      // An order is packed the day after, and delivered on the third.
-      if (packed) await diary.deliver(kwabena, packed);
-      if (booked) await diary.pack(kwabena, booked, day % 3 === 0 ? 1 : 0);
-      packed = booked;
-      booked = await diary.sell(kwabena, 'on_account', [['NP-147', 4]], { to: 'akua', isForLater: true });
+      const order = orders[day] ?? '';
+      const driver = isOdd ? akosua : kwabena;
+      await diary.pack(driver, order, day % 3 === 0 ? 1 : 0);
+      await diary.deliver(driver, order, day % 4 < 2 ? 'payment' : 'card');
 
       if (lent) await diary.collect(akosua, lent, 1000);
       if (isOdd) lent = await diary.sell(akosua, 'on_account', [['NP-113', 2]], { to: 'yaa' });

@@ -309,9 +309,9 @@ export class Diary {
     ticket.taken.push({ place: 'floor', sku: first.good.sku, pieces: -pieces });
   }
 
-  /** Against cash. */
-  async deliver(till: Till, saleId: string): Promise<void> {
-    await this.collect(till, saleId, leftToPay(this.#ticket(saleId)));
+  /** Against cash, or by card. */
+  async deliver(till: Till, saleId: string, collectType?: string): Promise<void> {
+    await this.collect(till, saleId, leftToPay(this.#ticket(saleId)), collectType);
     const who = { actorId: till.userId, isPos: true, canFulfil: true, permissionsReady: true };
     const delivered = await this.wait(till.page.markOrderDelivered({ saleId, storeId: this.#storeId, ...who }));
     if (delivered.status !== 'delivered') throw new Error(delivered.message);
