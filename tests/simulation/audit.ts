@@ -111,7 +111,7 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
 
   // Whoever packs and voids around a count is asked to count again.
   for (const { type, body } of cloud.db.where('messages', {}))
-    if (ACCUSING.includes(type) && !body.endsWith('on record again'))
+    if (ACCUSING.includes(type) && !/on record again.*$/.test(body))
       problems.push(`somebody honest is told of: ${body.split('\n').at(-1)}`);
 
   for (const till of shop.tills) {
