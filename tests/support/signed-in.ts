@@ -16,8 +16,8 @@ interface SavedDevice {
   ];
 }
 
-/** An address of the shop at which the app does not start. */
-export const EMPTY_PAGE = '/manifest.json';
+/** An address of the shop at which the app does not start, also where its service worker answers. */
+export const EMPTY_PAGE = '/api/healthz';
 
 /** From the sign-in page into the outlet, downloaded. With null the owner stays in the business's workspace. */
 export async function enterAs(page: Page, person: DemoPersonKey, outlet: DemoOutletKey | null): Promise<void> {
