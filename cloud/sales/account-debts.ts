@@ -187,16 +187,22 @@ export function chargeAwaited(cloud: Cloud, saleId: string): void {
 
 /** Call when customers have come, with the orders that they had paid before: their payment would else be store credit too. */
 export function chargePaidOrders(cloud: Cloud, saleIds: readonly string[]): void {
-  for (const id of saleIds) evenOutDebts(cloud, id, true);
+  for (const id of saleIds) {
+    evenOutDebts(cloud, id, true);
+    // Nothing has evened out what its void gave back, for want of an account.
+    if (isVoided(cloud.db.get('transactions', id) ?? {}))
+      save(cloud, 'sale_tenders', { id, void_due_at: cloud.nowIso() });
+  }
 }
 
-/** What somebody whom nobody knows here yet has paid, or given back. */
+/** What somebody whom nobody knows here yet has paid, or given back, and what was voided for them. */
 export const paidOrdersOf = (cloud: Cloud, customer_id: string): string[] => [
   ...cloud.db
     .where('credit_transactions', { customer_id, deleted_at: null })
     .filter(({ amount_cents }) => amount_cents < 0)
     .flatMap(({ transaction_id }) => transaction_id ?? []),
   ...cloud.db.where('payment_allocations', { customer_id, deleted_at: null }).map(({ sale_id }) => sale_id),
+  ...cloud.db.where('transactions', { customer_id, outcome: 'voided' }).map(({ id }) => id),
 ];
 
 /** Its debt may be here, but nobody can be asked for it until its customer has come. */

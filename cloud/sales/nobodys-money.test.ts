@@ -2,7 +2,7 @@
 
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { returnClearedDebtId } from '#lib/trade/money/ledger-ids.ts';
+import { returnClearedDebtId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { moneyBack } from '#lib/trade/money/money-back.ts';
 import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -62,6 +62,30 @@ test('store credit that a customer never had is owed, also where the rest was pa
   await cashier.push();
   expect([await owed(), inDrawer('order')]).toEqual([15_900, 100]);
 });
+
+test.each([
+  ['none where they had none', 0, false],
+  ['none where they had none, and are somebody who is known', 0, true],
+  ['what they had', 16_000, false],
+])(
+  'of store credit that has paid a sale, its void gives a customer who comes only then %s',
+  async (_, had, isKnown) => {
+    const [customer_id, other, phone] = [newSyncUuid(), newSyncUuid(), '+233244000111'];
+    if (isKnown) await cashier.push(operation('customers', { id: other, name: 'Efua', phone }));
+    const spent = { customer_id, transaction_id: 'sold', cause: 'credit_spent' };
+    const rows = had > 0 ? [ledgerRow('payment', -had, { customer_id }), ledgerRow('debit', had, spent)] : [];
+    await cashier.push(sale('sold', 5, { customer_id, metadata: { creditApplied: 16_000 } }), ...rows);
+    const back = { id: voidReversalIdForSale('sold', 'creditApplied'), customer_id, cause: 'sale_voided' };
+    await manager.push(
+      sale('sold', 5, { customer_id, outcome: 'voided', ...voided(ago(0), { store_credit: 16_000 }) }),
+      ledgerRow('adjustment', -16_000, back),
+    );
+    await pass(1);
+    await cashier.push();
+    await cashier.push(operation('customers', { id: customer_id, name: 'Efua', phone }));
+    expect(await owed(isKnown ? other : customer_id)).toBe(0 - had);
+  },
+);
 
 describe('a payment for several orders', () => {
   const handOver = (id: string) =>
