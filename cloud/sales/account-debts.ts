@@ -21,7 +21,7 @@ import { rowsComeBy } from './awaited-rows.ts';
 import { takeOffDebt } from './off-the-debt.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
-import { countAsCash, countAsOwed, hasGoneAsCash, isOverdue } from './unknown-debtors.ts';
+import { countAsCash, countAsOwed, isOverdue } from './unknown-debtors.ts';
 
 /** Call when a till has sent a new sale. */
 export function awaitDebts(cloud: Cloud, saleId: string): void {
@@ -145,7 +145,7 @@ function evenOutStandIn(cloud: Cloud, saleId: string | null, isDue: boolean): vo
   if (sale.customer_id && !accountHolderOf(cloud, sale)) {
     const isLate = tender.debts_due_at && isOverdue(cloud, tender.debts_due_at) && !isCalledOff(sale);
     if (isLate) countAsCash(cloud, sale);
-    if (!isCalledOff(sale) || hasGoneAsCash(cloud, sale.id)) return;
+    if (!isCalledOff(sale)) return;
   }
   countAsOwed(cloud, sale.id);
 
