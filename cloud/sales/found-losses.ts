@@ -223,8 +223,7 @@ function noteExplained(
   }
 }
 
-const onRecordAgain = (quantity: number, name: string): string =>
-  `${quantityText(quantity)} × ${name}, which a count had missed, and which are on record again`;
+const onRecordAgain = (goods: string): string => `${goods}, which a count had missed, and which are on record again`;
 
 /** What a count had missed until the sale was heard of, which is said to be older. */
 const EXPLAINED = `SELECT total(fix.quantity_change) FROM inventory_adjustments fix
@@ -248,20 +247,22 @@ function tellOfVoidedSince(cloud: Cloud, moved: Cloud['changes'], isCorrected: b
   const isBack = ({ row }: Cloud['changes'][number]) =>
     row.reference_type === 'void' && Number(row.quantity_change) > 0;
   if (!isCorrected && !ofSales.some(isBack)) return;
-  for (const same of Map.groupBy(ofSales, ({ row }) => JSON.stringify([row.reference_id, row.product_id])).values()) {
-    if (same.some(isBack) === same.some(({ row }) => Number(row.quantity_change) < 0)) continue;
+  const ofGoods = Map.groupBy(ofSales, ({ row }) => JSON.stringify([row.reference_id, row.product_id]));
+  const again = [...ofGoods.values()].flatMap((same) => {
+    if (same.some(isBack) === same.some(({ row }) => Number(row.quantity_change) < 0)) return [];
     const [{ row }] = same as [(typeof same)[number]];
     const [sale, product] = [String(row.reference_id), String(row.product_id)];
-    if (isJustHeard(cloud, sale, LONGEST_UPLOAD_MS)) continue;
+    if (isJustHeard(cloud, sale, LONGEST_UPLOAD_MS)) return [];
     const rows = cloud.db.where('inventory_adjustments', { reference_id: sale, product_id: product });
     const back = sumBy(rows, (each) => (each.reference_type === 'void' ? Math.max(0, each.quantity_change) : 0));
     const quantity = back > 0 ? Math.min(back, cloud.db.number(EXPLAINED, { sale, product })) : 0;
     const sold = rows.find((each) => each.quantity_change < 0);
-    const name = cloud.db.get('products', product)?.name;
-    if (!(sold && name && quantity > TOLERANCE)) continue;
-    const line = onRecordAgain(quantity, name);
-    askAbout(cloud, String(row.store_id), sold.adjusted_by, { at: sold.created_at, line });
-  }
+    return sold ? toldOf(cloud, product, quantity, sold.created_at).map((told) => ({ ...told, sold })) : [];
+  });
+  // Lesser sales that explain a loss are added up as they come.
+  if (sumBy(again, ({ cents }) => cents) < WORTH_A_WORD_CENTS) return;
+  for (const { sold, text } of again)
+    askAbout(cloud, String(sold.store_id), sold.adjusted_by, { at: sold.created_at, line: onRecordAgain(text) });
 }
 
 /** A count is corrected by whoever has caused that. What the cloud puts right is by nobody, and of whoever had moved the same before. */
@@ -380,7 +381,7 @@ function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
       if (isExplained && aside.length === 0) continue;
       askAbout(cloud, String(row.store_id), late[0]?.by ?? cloud.userId, {
         at: String(row.created_at),
-        line: onRecordAgain(quantity, product.name),
+        line: onRecordAgain(`${quantityText(quantity)} × ${product.name}`),
       });
     }
   }

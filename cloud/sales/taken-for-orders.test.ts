@@ -506,6 +506,27 @@ test.each([
   },
 );
 
+test.each([
+  ['one bag', 1, []],
+  ['four bags, one by one', 4, [expect.stringMatching(/: 4 × [^\n]+$/)]],
+])('who has sold %s without a network while somebody counted, and had it back since', async (_, bags, told) => {
+  const [created_at, held] = [ago(0), await stock()];
+  const ids = Array.from({ length: bags }, (_, index) => `sale ${index}`);
+  await pass(0.5);
+  const metadata = { counted_quantity: held - bags, counted_at: ago(0) };
+  await manager.push(movement(-bags, { adjustment_type: 'recount', metadata }));
+  await pass(0.5);
+  for (const id of ids) await cashier.push(sale(id, 1, { created_at }), ofSale(id, -1, { timestamp: created_at }));
+  await pass(24);
+  for (const id of ids) {
+    const back = { adjustment_id: voidRestockId(id, RICE), reference_type: 'void', timestamp: ago(0) };
+    await manager.push(sale(id, 1, voided(ago(0), { cash: 3200 }, 3200)), ofSale(id, 1, back));
+  }
+  await pass(72);
+  await manager.push();
+  expect([await stock(), await readBy(manager)]).toEqual([held, told]);
+});
+
 test('nobody is asked for goods that a till without a network has sold and had back, though it tells of that in two requests', async () => {
   const sold = { created_at: ago(0), ...AKUA };
   const out = ofSale('sale', -40, { timestamp: ago(0) });
