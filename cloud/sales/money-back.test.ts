@@ -694,6 +694,20 @@ test.each(['the void', 'the other'])(
   },
 );
 
+test('whoever finds nothing of an order hands back no cash that a wallet has paid, though it had gone back before', async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  await cashier.push(sale('order', 5, AT_DOOR));
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 16_000, sale_id: 'order' };
+  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  for (const till of [manager, rep]) {
+    const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }], decidedAt: ago(0) };
+    expect(await areTaken(till, change('order', { metadata: { shortPick } }))).toEqual([true]);
+    await cloud.advanceClock(60_000);
+  }
+  expect(inDrawer('order')).toBe(0);
+});
+
 describe('no more goes back than the goods that are in stock again have cost', () => {
   const EXCHANGE = { payment_method: 'replacement', metadata: { type: 'return' } };
   const WAITS = {

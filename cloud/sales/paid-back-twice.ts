@@ -22,7 +22,7 @@ import { foundIn, orderedLinesOf } from './lines.ts';
 import { tellOfLost } from './lost-money.ts';
 import { closePaidTwice, endCasesOfPacked, notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
-import { returnedCents } from './sale-money.ts';
+import { moneyOfTill, returnedCents } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isPickSettled } from './short-pick.ts';
 import { takeCreditBack } from './short-refund.ts';
@@ -71,7 +71,7 @@ export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metada
 
 /** Whoever finds nothing of an order hands back all the cash that it had brought, also what came with a cheque. */
 const cashOfUnfound = (cloud: Cloud, { id, payment_method }: Sale | Row<'transactions'>): number =>
-  wayOfTender(payment_method ?? '') === 'cash' ? (cloud.db.get('sale_tenders', id)?.tender_cents ?? 0) : 0;
+  wayOfTender(payment_method ?? '') === 'cash' ? moneyOfTill(cloud, id).tender.moneyCents : 0;
 
 /**
  * How much of a void's cash another till had handed back. The drawer counts it with the void, and no more what went back as
