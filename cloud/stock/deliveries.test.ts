@@ -109,3 +109,16 @@ test('a bale that one count has overlooked and the next has found is not the one
   await manager.succeed('POST', `/consignments/${id}/receive`);
   expect(await stock()).toBe(held + 20);
 });
+
+test('goods of two papers that were unloaded and counted before either was received are there once', async () => {
+  const held = await stock();
+  const order = async (quantity_ordered: number): Promise<string> =>
+    (await manager.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered }] })).id;
+  const ids = [await order(50), await order(20)];
+  await pass(2);
+  const metadata = { counted_quantity: held + 70, counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await pass(2);
+  for (const id of ids) await manager.succeed('POST', `/consignments/${id}/receive`);
+  expect(await stock()).toBe(held + 70);
+});

@@ -180,15 +180,17 @@ export function stockBefore(cloud: Cloud, location: Location, productId: string,
 
 /**
  * Since when a count has found them: just so many more than were on record have been counted there, so they had never left. Where counts
- * have found anything else besides, nobody can say, unless it is no more than `others`.
+ * have found anything else besides, nobody can say. With `lacking`, they may have found others as well, and so many of these not.
  */
 export function countedSince(
   cloud: Cloud,
   location: Location,
-  { product_id, quantity, since, others = 0 }: { product_id: string; quantity: number; since: string; others?: number },
+  goods: { product_id: string; quantity: number; since: string; lacking?: number },
 ): string | undefined {
+  const { product_id, quantity, since, lacking } = goods;
   const later = countsSince(cloud, location, product_id, since).filter(({ created_at }) => created_at > since);
-  const isFound = withoutDust(Math.abs(sumBy(later, ({ found }) => found) - quantity)) <= others;
+  const others = withoutDust(Math.sign(quantity) * (sumBy(later, ({ found }) => found) - quantity));
+  const isFound = lacking === undefined ? others === 0 : others >= 0 - lacking;
   return isFound ? later.find(({ found }) => found * quantity > 0)?.created_at : undefined;
 }
 

@@ -114,8 +114,8 @@ function countedWith(cloud: Cloud, location: Location, { shipmentId, direction, 
   return new Map(
     [...Map.groupBy(lines, (line) => line.product_id)].map(([product_id, same]) => {
       const moved = sumBy(same, (line) => line.base_quantity);
-      // Hardly a count finds just what is on record.
-      const goods = { product_id, quantity: direction * moved, others: moved / 4 };
+      // Hardly a count finds just what is on record, and what another paper brings may have been there, too.
+      const goods = { product_id, quantity: direction * moved, lacking: moved / 4 };
       return [product_id, countedSince(cloud, location, { ...goods, since })];
     }),
   );
