@@ -227,23 +227,29 @@ describe('what counts as cash meanwhile', () => {
   const somebody = () => operation('customers', { name: 'Somebody else' });
 
   test.each([
-    ['on account of a customer who never came', 'nobody', (more: JsonRecord) => [saleOnAccount('sold', 5, more)]],
-    ['for cash', 'nobody', (more: JsonRecord) => [sale('sold', 5, more)]],
+    [
+      'on account of a customer who never came',
+      'nobody',
+      16_000,
+      (more: JsonRecord) => [saleOnAccount('sold', 5, more)],
+    ],
+    ['for cash', 'nobody', 16_000, (more: JsonRecord) => [sale('sold', 5, more)]],
     [
       'on account of a customer who comes only afterwards',
       'they',
+      0,
       (more: JsonRecord) => [
         saleOnAccount('sold', 5, more),
         ledgerRow('debit', 16_000, { ...more, transaction_id: 'sold' }),
       ],
     ],
-  ])('a void hands back no more cash than goods %s had brought', async (_, come, made) => {
+  ])('a void hands back no more cash than goods %s had brought', async (_, come, brought, made) => {
     const customer_id = newSyncUuid();
     await cashier.push(...made({ customer_id }));
     await pass(80);
     await cashier.push(somebody());
     const cash = cashBack();
-    expect(cash).toBe(16_000);
+    expect(cash).toBe(brought);
     await manager.push(sale('sold', 5, voided(ago(0), { cash })));
     await pass(1);
     await cashier.push(come === 'they' ? operation('customers', { id: customer_id, name: 'Efua' }) : somebody());

@@ -42,6 +42,14 @@ test.each([
   if (order.isOnAccount) expect(moneyBack(money, 'void')).toMatchObject({ ...back, cash: 2000 });
 });
 
+test('a sale on an account that counts as cash, as its customer has not come, has brought nothing that could go back', () => {
+  const account: OrderAccount = { rows: [debit('owed', 10_000)], shares: [], credits: [] };
+  const order = openOrdersOf([{ sale, account }], null)[0] as OpenOrder;
+  const tender = { creditCents: 0, moneyCents: 10_000 };
+  const money = moneyOfSale({ sale, tender, terminalCents: 0, account, payments: [], order, refunds: [] });
+  expect(moneyBack(money, 'void')).toMatchObject({ owed: 10_000, cash: 0 });
+});
+
 test('what comes back of an order goes by the ways that paid it first, in whatever order its payments have come here', () => {
   const payments = [
     { id: 'wallet', type: 'mobile_money', amount_cents: -7000, transaction_id: 'sold', created_at: '2026-12-02' },

@@ -271,8 +271,14 @@ function creditSpentCents({ sale, tender, account: { rows } }: SaleFacts): numbe
   return isStoodIn ? Math.min(tender.creditCents, creditSpentAtTillCents(rows)) : tender.creditCents;
 }
 
+/** A sale whose customer nobody knows yet counts as paid in cash after some days, though it stands on their account. */
+function handedOverCents({ sale, tender, order }: SaleFacts): number {
+  const owedCents = order.isOnAccount ? openCents(order) : 0;
+  return owedCents > 0 ? Math.min(tender.moneyCents, Math.max(0, sale.total_cents - owedCents)) : tender.moneyCents;
+}
+
 export function moneyOfSale(facts: SaleFacts): MoneyOfSale {
-  const { sale, tender, account, order } = facts;
+  const { sale, account, order } = facts;
   const creditedSince = centsWithStatus(account.credits, 'applied') + order.coveredCents;
   const spentCents = creditSpentCents(facts);
   // Of a colleague's sale, the rows of the account may still be on their way.
@@ -281,7 +287,7 @@ export function moneyOfSale(facts: SaleFacts): MoneyOfSale {
     { way: 'store_credit', isLater: false, cents: spentCents },
     { way: 'store_credit', isLater: true, cents: creditedSince },
     ...paymentsOf(facts),
-    { way: wayOfTender(sale.payment_method), isLater: false, cents: tender.moneyCents },
+    { way: wayOfTender(sale.payment_method), isLater: false, cents: handedOverCents(facts) },
     // The shop hands it back in cash.
     { way: 'cash', isLater: false, cents: facts.terminalCents },
   ];
