@@ -122,16 +122,13 @@ export function refundsWithin(refunds: Refunds, most: number, mostCash = most): 
   return Object.fromEntries(paid);
 }
 
-/** `roundedCents`: by so much it may be above that. */
+/** Its total is what went back by all its ways. `roundedCents`: by so much that may be above `most`. */
 export function refundUpTo(refund: JsonRecord, most: number, roundedCents = 0, mostCash = most): JsonRecord {
   const [metadata, ways] = [asRecord(refund.metadata), refundsOf(refund)];
   const decided = asRecord(metadata.decidedRefund);
-  const asked = Math.max(
-    Math.abs(firstNumber(refund.total_cents) ?? 0),
-    inAllCents(ways),
-    nonNegativeCents(decided.cents),
-  );
-  if (asked <= most + roundedCents) return refund;
+  const [saidCents, paidCents] = [Math.abs(firstNumber(refund.total_cents) ?? 0), inAllCents(ways)];
+  const asked = Math.max(saidCents, paidCents, nonNegativeCents(decided.cents));
+  if (asked <= most + roundedCents && paidCents <= saidCents) return refund;
 
   const refundedBy = refundsWithin(ways, most, mostCash);
   const total = inAllCents(refundedBy);

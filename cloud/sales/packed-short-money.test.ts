@@ -17,6 +17,7 @@ import {
   pass,
   rep,
   stock,
+  visit,
 } from '#tests/adum.ts';
 import {
   AKUA,
@@ -304,3 +305,25 @@ test('a till that finds nothing of an order which a colleague has packed leaves 
   expect([inDrawer('order'), (await owed()) - before]).toEqual([0, 0]);
   expect(Object.values(paidTwice)).toMatchObject([{ cents: 9600 }, { cents: 6400, onAccount: true }]);
 });
+
+test.each([
+  ['none for goods that were all there, whatever total its refund names', 5, { total_cents: 0 }, 16_000, 0],
+  ['that of a missing bag', 4, {}, 3200, -3200],
+])(
+  'store credit for an order that was changed, and then packed, is %s',
+  async (_, found, total, store_credit, left) => {
+    await rep.push(visit('visit'), sale('order', 5, { ...LATER, ...AKUA, visit_id: 'visit' }));
+    const items = [{ id: 'order-line', quantity: 5 }];
+    await rep.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+    await packShort(found);
+    const id = shortRefundIdForSale('order');
+    const how = { ...AKUA, payment_method: 'store_credit', metadata: { type: 'return', refundedBy: { store_credit } } };
+    await rep.push(
+      shortRefundOf('order', store_credit / 3200, { ...how, ...total }),
+      ledgerRow('credit', 0 - store_credit, { id, transaction_id: id }),
+    );
+    await pass(1);
+    await rep.push();
+    expect(await owed()).toBe(left);
+  },
+);
