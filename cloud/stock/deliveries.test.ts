@@ -76,6 +76,7 @@ test.each([
   ['counted, and only then received', 'tafo', 20, 20],
   ['counted with two others that nobody had found before, and only then received', 'tafo', 22, 22],
   ['received after a count without them', 'tafo', 0, 20],
+  ['received after a count that had found many others', 'tafo', 60, 80],
   ['loaded and counted, and only then shipped', 'adum', -20, -20],
   ['shipped after a count with them', 'adum', 0, -20],
 ] as const)('goods of a transfer are moved once, and nobody has lost them: %s', async (_, from, counted, expected) => {

@@ -178,20 +178,29 @@ export function stockBefore(cloud: Cloud, location: Location, productId: string,
   return withoutDust(stockAt(cloud, location, productId) - since);
 }
 
+interface Counted {
+  product_id: string;
+  quantity: number;
+  since: string;
+  /** How many a count may have found of them, and with others. */
+  least?: number;
+  most?: number;
+}
+
 /**
  * Since when a count has found them: just so many more than were on record have been counted there, so they had never left. Where counts
- * have found anything else besides, nobody can say. With `lacking`, they may have found others as well, and so many of these not.
+ * have found anything else besides, nobody can say.
  */
 export function countedSince(
   cloud: Cloud,
   location: Location,
-  goods: { product_id: string; quantity: number; since: string; lacking?: number },
+  { product_id, quantity, since, least = Math.abs(quantity), most = least }: Counted,
 ): string | undefined {
-  const { product_id, quantity, since, lacking } = goods;
   const later = countsSince(cloud, location, product_id, since).filter(({ created_at }) => created_at > since);
-  const others = withoutDust(Math.sign(quantity) * (sumBy(later, ({ found }) => found) - quantity));
-  const isFound = lacking === undefined ? others === 0 : others >= 0 - lacking;
-  return isFound ? later.find(({ found }) => found * quantity > 0)?.created_at : undefined;
+  const inAll = withoutDust(Math.sign(quantity) * sumBy(later, ({ found }) => found));
+  return inAll >= withoutDust(least) && inAll <= withoutDust(most)
+    ? later.find(({ found }) => found * quantity > 0)?.created_at
+    : undefined;
 }
 
 /** Why goods of a sale were put right here. */

@@ -107,16 +107,32 @@ interface ShipmentMove {
 /** Whoever has forgotten to say so does it by then. What a count has found before was something else. */
 const SAID_WITHIN_MS = 2 * DAY_MS;
 
+/** What other papers say is still to come there, or to leave. */
+function underWay({ db }: Cloud, { id }: Location, direction: 1 | -1): Row<'shipment_lines'>[] {
+  const papers =
+    direction < 0
+      ? db.where('transfers', { source_location_id: id, status: 'pending' })
+      : [
+          ...db.where('transfers', { destination_location_id: id, status: 'shipped' }),
+          ...db.where('consignments', { destination_location_id: id, status: 'ordered' }),
+        ];
+  return papers.flatMap((paper) => db.where('shipment_lines', { shipment_id: paper.id }));
+}
+
 /** Somebody may have loaded or unloaded them, and counted what was there then, before anybody says so. */
 function countedWith(cloud: Cloud, location: Location, { shipmentId, direction, madeAt, at }: ShipmentMove) {
-  const lines = linesOf(cloud, shipmentId);
+  const [lines, others] = [linesOf(cloud, shipmentId), underWay(cloud, location, direction)];
   const since = toIso(at ? Date.parse(at) - DAY_MS : Math.max(Date.parse(madeAt), cloud.now() - SAID_WITHIN_MS));
   return new Map(
     [...Map.groupBy(lines, (line) => line.product_id)].map(([product_id, same]) => {
       const moved = sumBy(same, (line) => line.base_quantity);
-      // Hardly a count finds just what is on record, and what another paper brings may have been there, too.
-      const goods = { product_id, quantity: direction * moved, lacking: moved / 4 };
-      return [product_id, countedSince(cloud, location, { ...goods, since })];
+      const withOthers = moved + sumBy(others, (line) => (line.product_id === product_id ? line.base_quantity : 0));
+      // Hardly a count finds just what is on record. The other papers of a day that is over may not have been made yet.
+      const [least, most] = [moved * 0.75, at ? Infinity : withOthers * 1.25];
+      return [
+        product_id,
+        countedSince(cloud, location, { product_id, quantity: direction * moved, since, least, most }),
+      ];
     }),
   );
 }
