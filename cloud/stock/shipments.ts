@@ -108,7 +108,8 @@ interface ShipmentMove {
 const SAID_WITHIN_MS = 2 * DAY_MS;
 
 /** What other papers say is still to come there, or to leave. */
-function underWay({ db }: Cloud, { id }: Location, direction: 1 | -1): Row<'shipment_lines'>[] {
+function underWay(cloud: Cloud, { id }: Location, direction: 1 | -1): Row<'shipment_lines'>[] {
+  const { db } = cloud;
   const papers =
     direction < 0
       ? db.where('transfers', { source_location_id: id, status: 'pending' })
@@ -116,7 +117,7 @@ function underWay({ db }: Cloud, { id }: Location, direction: 1 | -1): Row<'ship
           ...db.where('transfers', { destination_location_id: id, status: 'shipped' }),
           ...db.where('consignments', { destination_location_id: id, status: 'ordered' }),
         ];
-  return papers.flatMap((paper) => db.where('shipment_lines', { shipment_id: paper.id }));
+  return papers.flatMap((paper) => linesOf(cloud, paper.id));
 }
 
 /** Somebody may have loaded or unloaded them, and counted what was there then, before anybody says so. */
