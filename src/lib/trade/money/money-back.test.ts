@@ -42,13 +42,23 @@ test.each([
   if (order.isOnAccount) expect(moneyBack(money, 'void')).toMatchObject({ ...back, cash: 2000 });
 });
 
-test('a sale on an account that counts as cash, as its customer has not come, has brought nothing that could go back', () => {
-  const account: OrderAccount = { rows: [debit('owed', 10_000)], shares: [], credits: [] };
-  const order = openOrdersOf([{ sale, account }], null)[0] as OpenOrder;
-  const tender = { creditCents: 0, moneyCents: 10_000 };
-  const money = moneyOfSale({ sale, tender, terminalCents: 0, account, payments: [], order, refunds: [] });
-  expect(moneyBack(money, 'void')).toMatchObject({ owed: 10_000, cash: 0 });
-});
+test.each([
+  ['', []],
+  [', also once they have paid a part', [{ id: 'paid', type: 'payment', amount_cents: -3000 }]],
+  [
+    ', also once some goods have come back',
+    [{ id: 'back', type: 'adjustment', amount_cents: -3000, cause: 'goods_returned' }],
+  ],
+])(
+  'a sale on an account that counts as cash, as its customer has not come, has brought none that could go back%s',
+  (_, since) => {
+    const account: OrderAccount = { rows: [debit('owed', 10_000), ...since], shares: [], credits: [] };
+    const order = openOrdersOf([{ sale, account }], null)[0] as OpenOrder;
+    const tender = { creditCents: 0, moneyCents: 10_000 };
+    const money = moneyOfSale({ sale, tender, terminalCents: 0, account, payments: [], order, refunds: [] });
+    expect(moneyBack(money, 'void')).toMatchObject({ owed: since.length > 0 ? 7000 : 10_000, cash: 0 });
+  },
+);
 
 test('what comes back of an order goes by the ways that paid it first, in whatever order its payments have come here', () => {
   const payments = [

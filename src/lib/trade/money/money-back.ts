@@ -16,7 +16,14 @@ import {
 import { shortSupplyCents } from '../orders/short-supply.ts';
 import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
 import { missingDebtIdForSale } from './ledger-ids.ts';
-import { clearingOf, creditRowBalanceAmount, creditSpentAtTillCents, type LedgerEntry } from './ledger-rows.ts';
+import {
+  clearingOf,
+  creditRowBalanceAmount,
+  creditSpentAtTillCents,
+  isBookingDebit,
+  type LedgerEntry,
+  linkedLedgerBalanceCentsFromRows,
+} from './ledger-rows.ts';
 import type { MoneySoFar } from './money-so-far.ts';
 import {
   BY_PROVIDER,
@@ -26,6 +33,7 @@ import {
   type PaymentMethodId,
 } from './payment-methods.ts';
 import { type InPlaceOfCash, inAllCents, isInPlaceOfCash, paidOutCents, UNDECIDED, WAYS_IN_PLACE } from './refunds.ts';
+import { changedCents } from './tender-at-till.ts';
 
 type UsualWay = 'store_credit' | 'cash' | 'card' | 'mobile_money';
 
@@ -271,10 +279,11 @@ function creditSpentCents({ sale, tender, account: { rows } }: SaleFacts): numbe
   return isStoodIn ? Math.min(tender.creditCents, creditSpentAtTillCents(rows)) : tender.creditCents;
 }
 
-/** A sale whose customer nobody knows yet counts as paid in cash after some days, though it stands on their account. */
-function handedOverCents({ sale, tender, order }: SaleFacts): number {
-  const owedCents = order.isOnAccount ? openCents(order) : 0;
-  return owedCents > 0 ? Math.min(tender.moneyCents, Math.max(0, sale.total_cents - owedCents)) : tender.moneyCents;
+/** A sale whose customer nobody knows yet counts as paid in cash after some days, though their account was charged for it. */
+function handedOverCents({ sale, tender, account: { rows } }: SaleFacts): number {
+  const debts = rows.filter((row) => isBookingDebit(row) && !isCausedBy(row, 'order_changed', 'return_refused'));
+  const notOwedCents = sale.total_cents - changedCents(rows) - linkedLedgerBalanceCentsFromRows(debts);
+  return Math.min(tender.moneyCents, Math.max(0, notOwedCents));
 }
 
 export function moneyOfSale(facts: SaleFacts): MoneyOfSale {
