@@ -243,6 +243,15 @@ describe('what counts as cash meanwhile', () => {
         ledgerRow('debit', 16_000, { ...more, transaction_id: 'sold' }),
       ],
     ],
+    [
+      'of which a part was paid',
+      'they',
+      4000,
+      (more: JsonRecord) => [
+        sale('sold', 5, { ...more, metadata: { isPartial: true, amountReceivedCents: 4000 } }),
+        ledgerRow('debit', 12_000, { ...more, transaction_id: 'sold' }),
+      ],
+    ],
   ])('a void hands back no more cash than goods %s had brought', async (_, come, brought, made) => {
     const customer_id = newSyncUuid();
     await cashier.push(...made({ customer_id }));

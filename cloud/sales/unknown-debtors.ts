@@ -31,10 +31,12 @@ function setTender(cloud: Cloud, sale: Row<'transactions'>, tender: JsonRecord, 
   refreshSale(cloud, id);
 }
 
-/** A void has handed out what the sale had brought as cash, so far as anybody knew. */
-const hasGoneAsCash = (cloud: Cloud, saleId: string): boolean =>
-  isCountedAsCash(cloud, saleId) &&
-  refundedCents({ metadata: asRecord(cloud.db.get('transactions', saleId)?.metadata).void }, IN_CASH) > 0;
+/** A void has handed out more than the customer had paid at the till: what the sale had brought as cash, so far as anybody knew. */
+function hasGoneAsCash(sale: Row<'transactions'>, noted: Row<'unknown_debtors'>): boolean {
+  const { payment_method, till_status: payment_status, tender } = noted;
+  const { moneyCents } = tenderAtTill({ ...sale, payment_method, payment_status, metadata: tender });
+  return refundedCents({ metadata: asRecord(sale.metadata).void }, IN_CASH) > moneyCents;
+}
 
 export const isCountedAsCash = (cloud: Cloud, saleId: string): boolean =>
   cloud.db.get('unknown_debtors', saleId) !== undefined;
@@ -61,7 +63,7 @@ export function countAsCash(cloud: Cloud, order: Sale): void {
 /** The customer has come after all, or is about to pay. Once somebody has decided, nobody waits for them any more. */
 export function countAsOwed(cloud: Cloud, saleId: string): void {
   const [sale, noted] = [cloud.db.get('transactions', saleId), cloud.db.get('unknown_debtors', saleId)];
-  if (!sale || !noted || hasGoneAsCash(cloud, saleId) || !cloud.db.get('sale_tenders', saleId)?.debts_due_at) return;
+  if (!sale || !noted || hasGoneAsCash(sale, noted) || !cloud.db.get('sale_tenders', saleId)?.debts_due_at) return;
   remove(cloud, 'unknown_debtors', { id: saleId });
   const { payment_method, till_status: payment_status } = noted;
   setTender(cloud, { ...sale, payment_method, payment_status }, asRecord(noted.tender), false);
