@@ -56,6 +56,7 @@ test.each([
   await manager.push(...packing());
   await pass(1);
   await manager.push();
+  await pass(1);
   await rep.push(second());
   const rows = await cloud.rows('transactions');
   const cases = rows.flatMap(({ metadata }) => Object.values<JsonRecord>(metadata?.paidTwice ?? {}));
