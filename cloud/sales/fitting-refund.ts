@@ -103,7 +103,7 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
 }
 
 /** A provider sends it back, or somebody has yet to decide about it. */
-export const isSentLater = (way: string): boolean => BY_PROVIDER.includes(way) || way === UNDECIDED;
+export const isSentLater = (way: string | null): boolean => BY_PROVIDER.includes(way) || way === UNDECIDED;
 
 const cashFirst = ([a]: [string, unknown], [b]: [string, unknown]) =>
   Number(IN_CASH.includes(b)) - Number(IN_CASH.includes(a));

@@ -327,3 +327,24 @@ test.each([
     expect(await owed()).toBe(left);
   },
 );
+
+test.each([
+  ['all', 8],
+  ['some', 5],
+])(
+  'what a wallet paid for missing goods, %s of which were off the order unheard, waits and is no cash',
+  async (_, found) => {
+    const payment_ref = await cloud.approveCharge('mobile_money', 32_000);
+    await cashier.push(sale('order', 10, { ...LATER, ...AKUA, payment_method: 'mobile_money', payment_ref }));
+    const [cash, account] = [inDrawers(), await owed()];
+    const edit = { items: [{ id: 'order-line', quantity: 8 }], customer_confirmed: true };
+    await manager.succeed('PATCH', '/orders/order/booking', edit);
+    const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: found }], decidedAt: ago(0) };
+    const refund = shortRefundOf('order', 10 - found, { ...AKUA, payment_method: 'mobile_money' });
+    const packed = [change('order', { metadata: { shortPick } }), ofSale('order', -found), refund];
+    expect(await areTaken(rep, ...packed)).toEqual([true, true, true]);
+    const { payment_status, metadata } = await cloud.row('transactions', shortRefundIdForSale('order'));
+    const waits = payment_status === 'completed' ? metadata.refundedBy.finance_review : 0;
+    expect([waits + account - (await owed()), inDrawers() - cash]).toEqual([(10 - found) * 3200, 0]);
+  },
+);

@@ -31,7 +31,7 @@ import { cloudId } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
 import { isPutRight } from '../stock/movements.ts';
-import { refundUpTo } from './fitting-refund.ts';
+import { isSentLater, refundUpTo } from './fitting-refund.ts';
 import {
   hasShortPickDecision,
   linesOf,
@@ -84,11 +84,11 @@ function missingLines(cloud: Cloud, { id: saleId }: Sale) {
 const refundedTwiceId = (cloud: Cloud, sale: Sale): string => cloudId(cloud, 'refunded-twice', sale.id);
 
 /**
- * A provider has still to pay, and pays the right amount. Store credit has not left the account, and is put right there.
+ * A provider has still to pay, or somebody to decide, and pays the right amount. Store credit has not left the account, and is put right there.
  * Cash is out of the drawer, so the account bears the rest.
  */
 function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cents: number): void {
-  if (BY_PROVIDER.includes(refund.payment_method)) return;
+  if (isSentLater(refund.payment_method)) return;
   if (STORE_CREDIT.includes(refund.payment_method)) {
     const credit = cloud.db.get('credit_transactions', refund.id);
     if (credit) saveLedgerRow(cloud, { id: credit.id, amount_cents: Math.min(0, credit.amount_cents + cents) });
@@ -145,7 +145,8 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
 
   // One over nothing is none.
   const status = due === 0 ? 'cancelled' : 'completed';
-  const changes = due === 0 ? { payment_status: status } : refundAmounts(sale, due);
+  const { metadata } = isSentLater(refund.payment_method) ? refundUpTo(refund, due) : refund;
+  const changes = due === 0 ? { payment_status: status } : { ...refundAmounts(sale, due), metadata };
   saveLines(cloud, save(cloud, 'transactions', { id: refund.id, ...changes }), missingLines(cloud, sale), false);
   save(cloud, 'sale_returns', { id: refund.id, status, total_refund_cents: due });
   chargeExcess(cloud, sale, refund, booked - due);
