@@ -104,8 +104,8 @@ const tell: Begin = async (shop, office, old) => {
   };
 };
 
-/** Such a till dates all that was typed of a customer by the last of it, so nobody can say whose word was the last. */
-const DRAWN = [...DEEDS.keys()].filter((deed) => !/^(edit|switch) customer$/.test(deed));
+/** Such a till may date all that was typed of a record by the last of it, so nobody can say whose word was the last. */
+const DRAWN = [...DEEDS.keys()].filter((deed) => !/^(edit|switch) /.test(deed));
 
 const draw =
   (seed: number): Begin =>
