@@ -103,7 +103,7 @@ function tellOfExplained(
     by,
     type: 'explained_losses',
     subject: 'Missing goods that were explained after the count',
-    body: 'A count had missed these goods, had found too many, or they came back on record while it went on. Whoever is named below has counted them anew, or has sent something that is said to be older than the count, such as a sale, a packed order or a delivery, so they are not among its losses. Please look whether they are there.',
+    body: 'A count had missed these goods, had found too many, or they came back on record while it went on. Whoever is named below has counted them anew, or has sent something that is said to be older than the count, such as a sale, a packed order or a delivery, so they are not among its losses. Please see whether that is so.',
     at: lines[0]?.at,
     line: `${displayName(cloud, by)}: ${lines.map(({ text }) => text).join(', ')}`,
     isOfMany: true,

@@ -106,7 +106,7 @@ export function tellOfGivenCredit(cloud: Cloud, { store, by, news: [given] }: Ga
   const words =
     row.tender === 'card'
       ? {
-          subject: `Paid by card though nothing was owed, says ${name}`,
+          subject: `A card payment that no order took, says ${name}`,
           body: `${name} says that the shop's card terminal has taken this, though it was paid already, or not owed any more. The customer may have paid at two tills that had not heard of each other, and has it as store credit now. Please see whether the terminal's slip shows it.`,
           line: `${amount} from ${customer}, as a card payment that no order took`,
         }

@@ -429,7 +429,7 @@ test.each([
     await decideWaitingRefund(storeId, waiting!.id, second);
     await sync();
     expect(await listWaitingRefunds(storeId)).toEqual([]);
-    const fate = second === 'cash' ? '₵100.00 left the drawer twice' : 'store credit given here was taken back';
+    const fate = second === 'cash' ? '₵100.00 went back twice' : 'store credit given here was taken back';
     expect(told.mock.calls).toEqual([
       [expect.stringContaining('refunded at another till too'), expect.stringContaining(fate), expect.anything()],
     ]);

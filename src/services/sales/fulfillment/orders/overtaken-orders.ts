@@ -119,7 +119,7 @@ const ASK_FOR_IT = 'Tell a manager: if both paid the customer, one refund has to
 async function afterPaidTwice(id: string, currency: string): Promise<string | null> {
   const cents = await openPaidTwiceCents(id);
   if (cents > 0)
-    return `${formatCurrency(cents, currency)} left the drawer twice. It stays under Payment issues until somebody says that it came back.`;
+    return `${formatCurrency(cents, currency)} went back twice. It stays under Payment issues until somebody says that it came back.`;
   const isTakenBack = await getRow('credit_transactions', decidedRefundTakenBackId(id));
   return isTakenBack ? 'The store credit given here was taken back. If it is spent, the customer owes it.' : null;
 }
