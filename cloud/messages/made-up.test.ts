@@ -9,7 +9,7 @@ import {
   codShortSupplyCreditIdForSale,
 } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { ago, cashier, cloud, manager, pass, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
+import { ago, cashier, manager, pass, payByWallet, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { isolationId } from '../stock/locations.ts';
 import { AKUA, AT_DOOR, allocation, ledgerRow, movement, RICE, sale } from '../testing/operations.ts';
@@ -26,13 +26,6 @@ const paidBesideCheque = async () => {
   await cashier.push(ledgerRow('cheque', -15_000, cheque('pending')), allocation('cheque', 'order', 15_000));
   await manager.push(ledgerRow('cheque', -15_000, cheque('bounced')));
   await paid(1000);
-};
-
-const payByWallet = async (amount_cents: number) => {
-  await cloud.configure({ wallet_outcomes: true });
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents, ...AKUA };
-  const { registration_proof } = await rep.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-  await rep.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof, sale_id: 'order' });
 };
 
 const transferTo = async (destination_location_id: string) => {
@@ -54,7 +47,11 @@ const countTwice = async (left: number, more = {}) => {
 test.each<[string, () => Promise<unknown>, string | null]>([
   ['all that is due for an order at the door', async () => [await order(), await paid(16_000)], null],
   ['a pesewa for it', async () => [await order(), await paid(1)], 'only ₵0.01 of ₵160.00 taken for order #ORDER'],
-  ['a part of it from a wallet', async () => [await order(), await payByWallet(10_000)], null],
+  [
+    'a part of it from a wallet',
+    async () => [await order(), await payByWallet(rep, 10_000, { ...AKUA, sale_id: 'order' })],
+    null,
+  ],
   ['most of it', async () => [await order(), await paid(12_000)], 'only ₵120.00 of ₵160.00 taken for order #ORDER'],
   [
     "a payment under the id of the order's first one",

@@ -19,6 +19,7 @@ import {
   outcomes,
   owed,
   pass,
+  payByWallet,
   rep,
   visit,
 } from '#tests/adum.ts';
@@ -38,17 +39,10 @@ import {
   saleOnAccount,
 } from '../testing/operations.ts';
 
-async function payByWallet(sale_id: string, amount_cents: number) {
-  await cloud.configure({ wallet_outcomes: true });
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents };
-  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-  return cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof, sale_id });
-}
-
 test('the drawer is expected to hold what an order has brought in cash, whatever else has paid it', async () => {
   const ids = ['wallet, by call', 'wallet', 'card', 'missing', 'cash'];
   await cashier.push(...ids.map((id) => sale(id, 5, AT_DOOR)));
-  for (const id of ids.slice(0, 2)) await payByWallet(id, 6000);
+  for (const id of ids.slice(0, 2)) await payByWallet(cashier, 6000, { sale_id: id });
   const shortPick = { lines: [{ itemId: 'missing-line', fulfilledSelectedQuantity: 4 }] };
   await rep.push(change('missing', { metadata: { shortPick } }));
   await cashier.push(change('card', { metadata: { card_paid_cents: 16_000 } }));
@@ -65,7 +59,7 @@ test.each([
   async (way, cash) => {
     await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
     if (way === 'cash') await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
-    else await payByWallet('order', 16_000);
+    else await payByWallet(cashier, 16_000, { sale_id: 'order' });
     for (const quantity of [10, 3]) {
       const edit = { items: [{ id: 'order-line', quantity }], customer_confirmed: true };
       await manager.succeed('PATCH', '/orders/order/booking', edit);
@@ -145,10 +139,7 @@ test.each([
 });
 
 test('a wallet payment that went onto the account pays no sale besides', async () => {
-  await cloud.configure({ wallet_outcomes: true });
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 16_000, customer_id: demoCustomerId('akua') };
-  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-  const { payment_ref } = await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  const { payment_ref } = await payByWallet(cashier, 16_000, { customer_id: demoCustomerId('akua') });
   await cashier.push(sale('named', 5, { payment_method: 'mobile_money', payment_ref }));
   expect(await cloud.row('sales', 'named')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
 });
@@ -206,7 +197,7 @@ test('a card payment pays for one sale, however its reference is written', async
 test('the id of a sale is no part of the proof that another one was paid by card', async () => {
   const forged = `x,${cashier.storeId},card,3200,other`;
   await cashier.push(sale(forged, 1, { ...AT_DOOR, ...AKUA }));
-  const paid = await payByWallet(forged, 1);
+  const paid = await payByWallet(cashier, 1, { sale_id: forged });
   const { charge_proof } = await cashier.succeed('GET', `/payments/verify/${paid.payment_ref}`);
   const other = sale('other', 1, {
     payment_method: 'card',
@@ -297,7 +288,7 @@ test.each(['cash', 'card', 'mobile_money'])(
       sale(id, 5, { ...LATER, ...AKUA, payment_method, payment_status: 'pending', ...more });
     await cashier.push(order('cancelled'), order('by wallet'), order('delivered'), order('in cash'));
     await manager.succeed('POST', '/orders/cancelled/cancel', { reason: 'Changed their mind' });
-    await payByWallet('by wallet', 16_000);
+    await payByWallet(cashier, 16_000, { sale_id: 'by wallet' });
     expect(await outcomes(rep, delivered('delivered'))).toEqual(['waits']);
     await pass(1);
     await cashier.push(order('in cash', { payment_status: 'completed' }));
@@ -462,11 +453,11 @@ test.each([
   const letGo = { cod_delivery_override: { reason: 'Pays tomorrow', decided_by: manager.userId } };
   const cleared = { type: 'return', outstandingReductionCents: 6400 };
   await cashier.push(sale('order', 5, AT_DOOR));
-  await payByWallet('order', 2000);
+  await payByWallet(cashier, 2000, { sale_id: 'order' });
   await manager.push(delivered('order', letGo), returnOf('order', 2, { total_cents: 0, metadata: cleared }));
   if (way === 'call') await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
   else if (way === 'row') await cashier.push(sale('order', 5, { ...AT_DOOR, payment_status: 'completed' }));
-  else await payByWallet('order', 7600);
+  else await payByWallet(cashier, 7600, { sale_id: 'order' });
   expect(inDrawer('order')).toBe(cents);
   expect((await cloud.row('sales', 'order')).buyer_payment_status).toBe('partially_refunded');
 });

@@ -18,6 +18,7 @@ import {
   outcomes,
   owed,
   pass,
+  payByWallet,
   readBy,
   rep,
   stock,
@@ -759,12 +760,9 @@ test.each([
   ['owes the rest', 0, []],
   ['has store credit, which pays the rest', 16_000, [expect.stringMatching(/₵159.99 of order #ORDER$/)]],
 ])('of an order at the door a wallet pays a part, and its customer %s', async (_, credit, told) => {
-  await cloud.configure({ wallet_outcomes: true });
   if (credit > 0) await manager.push(ledgerRow('payment', -credit));
   await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 1, ...AKUA };
-  const { registration_proof } = await rep.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-  await rep.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof, sale_id: 'order' });
+  await payByWallet(rep, 1, { ...AKUA, sale_id: 'order' });
   expect(await readBy(manager)).toEqual(told);
 });
 

@@ -26,6 +26,7 @@ import {
   outcomes,
   owed,
   pass,
+  payByWallet,
   readBy,
   rep,
   stock,
@@ -611,10 +612,7 @@ test.each([
   ['had not', {}, 1],
 ])('what a wallet has paid for nobody known waits for somebody where the till of a void %s', async (_, back, open) => {
   await cashier.push(sale('order', 5, AT_DOOR));
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 6000, sale_id: 'order' };
-  await cloud.configure({ wallet_outcomes: true });
-  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-  await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  await payByWallet(cashier, 6000, { sale_id: 'order' });
   await manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), back) }));
   await pass(1);
   await cashier.push();
@@ -695,11 +693,8 @@ test.each(['the void', 'the other'])(
 );
 
 test('whoever finds nothing of an order hands back no cash that a wallet has paid, though it had gone back before', async () => {
-  await cloud.configure({ wallet_outcomes: true });
   await cashier.push(sale('order', 5, AT_DOOR));
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 16_000, sale_id: 'order' };
-  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-  await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  await payByWallet(cashier, 16_000, { sale_id: 'order' });
   for (const till of [manager, rep]) {
     const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }], decidedAt: ago(0) };
     expect(await areTaken(till, change('order', { metadata: { shortPick } }))).toEqual([true]);

@@ -15,6 +15,7 @@ import {
   messages,
   owed,
   pass,
+  payByWallet,
   rep,
   stock,
   visit,
@@ -91,13 +92,6 @@ describe('once it was packed', () => {
   });
 });
 
-async function payByWallet(sale_id: string, amount_cents: number) {
-  await cloud.configure({ wallet_outcomes: true });
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents };
-  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-  await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof, sale_id });
-}
-
 const packShort = (found: number) =>
   areTaken(
     rep,
@@ -115,7 +109,7 @@ test.each<[string, number, number, Record<string, number>, number]>([
   'an order that somebody unknown has paid by %s hands back all that was missing',
   async (_, byWallet, byCard, refundedBy, cents) => {
     await cashier.push(sale('order', 5, AT_DOOR));
-    if (byWallet) await payByWallet('order', byWallet);
+    if (byWallet) await payByWallet(cashier, byWallet, { sale_id: 'order' });
     if (byCard) await cashier.push(change('order', { metadata: { card_paid_cents: byCard } }));
     if (byWallet < 16_000) await cashier.push(sale('order', 5, { ...AT_DOOR, payment_status: 'completed' }));
     await packShort(1);
@@ -149,9 +143,17 @@ describe('unheard by whoever packed it', () => {
     ['cash, days later', [() => packShort(4), () => pass(50), () => byCash(16_000)], [16_000, 3200, 0]],
     ['cash, by somebody who had heard of it', [() => packShort(4), () => byCash(12_800)], [12_800, 0, 0]],
     ['a card', [() => byCard(16_000), () => packShort(4)], [0, 3200, 0]],
-    ['a wallet', [() => payByWallet('order', 16_000), () => packShort(4)], [0, 3200, 0]],
-    ['a wallet and cash', [() => payByWallet('order', 16_000), () => byCash(16_000)], [16_000, 0, 1]],
-    ['a wallet in part, and by a card for all', [() => payByWallet('order', 6000), () => byCard(16_000)], [0, 0, 1]],
+    ['a wallet', [() => payByWallet(cashier, 16_000, { sale_id: 'order' }), () => packShort(4)], [0, 3200, 0]],
+    [
+      'a wallet and cash',
+      [() => payByWallet(cashier, 16_000, { sale_id: 'order' }), () => byCash(16_000)],
+      [16_000, 0, 1],
+    ],
+    [
+      'a wallet in part, and by a card for all',
+      [() => payByWallet(cashier, 6000, { sale_id: 'order' }), () => byCard(16_000)],
+      [0, 0, 1],
+    ],
   ])('what somebody unknown has paid too much by %s waits for somebody to give it back', async (_, steps, left) => {
     await cashier.push(sale('order', 5, AT_DOOR));
     for (const step of steps) await step();

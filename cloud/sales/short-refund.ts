@@ -84,8 +84,8 @@ function missingLines(cloud: Cloud, { id: saleId }: Sale) {
 const refundedTwiceId = (cloud: Cloud, sale: Sale): string => cloudId(cloud, 'refunded-twice', sale.id);
 
 /**
- * A provider has still to pay, or somebody to decide, and pays the right amount. Store credit has not left the account, and is put right there.
- * Cash is out of the drawer, so the account bears the rest.
+ * What a provider has still to pay, or somebody to decide, is paid in the right amount. Store credit has not left the account, and is put
+ * right there. Cash is out of the drawer, so the account bears the rest.
  */
 function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cents: number): void {
   if (isSentLater(refund.payment_method)) return;

@@ -13,6 +13,7 @@ import {
   outcomes,
   owed,
   pass,
+  payByWallet,
   readBy,
   rep,
   stock,
@@ -180,11 +181,8 @@ describe('orders that were handed on', () => {
 });
 
 test('an order of nobody that a wallet has paid has not brought too little', async () => {
-  await cloud.configure({ wallet_outcomes: true });
   await cashier.push(sale('order', 5, AT_DOOR));
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 16_000, sale_id: 'order' };
-  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-  await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  await payByWallet(cashier, 16_000, { sale_id: 'order' });
   const times = { stockCapturedAt: ago(0), deliveredAt: ago(0) };
   expect(await areTaken(manager, ofSale('order', -5), delivered('order', times))).toEqual([true, true]);
   await pass(90);

@@ -121,8 +121,13 @@ function underWay(cloud: Cloud, { id }: Location, direction: 1 | -1): Row<'shipm
 }
 
 /** Somebody may have loaded or unloaded them, and counted what was there then, before anybody says so. */
-function countedWith(cloud: Cloud, location: Location, { shipmentId, direction, madeAt, at }: ShipmentMove) {
-  const [lines, others] = [linesOf(cloud, shipmentId), underWay(cloud, location, direction)];
+function countedWith(
+  cloud: Cloud,
+  location: Location,
+  lines: Row<'shipment_lines'>[],
+  { direction, madeAt, at }: ShipmentMove,
+) {
+  const others = underWay(cloud, location, direction);
   const since = toIso(at ? Date.parse(at) - DAY_MS : Math.max(Date.parse(madeAt), cloud.now() - SAID_WITHIN_MS));
   return new Map(
     [...Map.groupBy(lines, (line) => line.product_id)].map(([product_id, same]) => {
@@ -141,8 +146,9 @@ function countedWith(cloud: Cloud, location: Location, { shipmentId, direction, 
 /** The movements have ids that follow from their lines, so a repeat answers the first ones and moves nothing. */
 export function moveLines(cloud: Cloud, location: Location, move: ShipmentMove) {
   const { shipmentId, kind, direction, reason, userId } = move;
-  const countedAt = countedWith(cloud, location, move);
-  const adjustments = linesOf(cloud, shipmentId).map(({ id: lineId, product_id, base_quantity }) => {
+  const lines = linesOf(cloud, shipmentId);
+  const countedAt = countedWith(cloud, location, lines, move);
+  const adjustments = lines.map(({ id: lineId, product_id, base_quantity }) => {
     const cause = { product_id, reference_type: kind, reference_id: shipmentId };
     const way = `${lineId}:${direction}`;
     const at = countedAt.get(product_id) ?? move.at;

@@ -55,6 +55,14 @@ export async function edit(till: TestTill, table: string, id: string, payload: J
 }
 
 /** By the rep to Akua, begun now. */
+/** From a phone whose owner agrees at once. */
+export async function payByWallet(till: TestTill, amount_cents: number, terms: JsonRecord = {}): Promise<JsonRecord> {
+  await cloud.configure({ wallet_outcomes: true });
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents };
+  const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  return till.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof, ...terms });
+}
+
 export const visit = (id: string, more: JsonRecord = {}) =>
   operation('agent_visits', { id, agent_user_id: rep.userId, started_at: ago(0), ...AKUA, ...more });
 

@@ -65,10 +65,9 @@ const isNamedByShares = (payment: LedgerRow | undefined): boolean =>
  * be spent.
  */
 function leftForPayment(cloud: Cloud, sale: Sale, payment?: LedgerRow): number {
-  const isHere = payment !== undefined && hasComeIn(payment);
-  const credits = cloud.db.where('use_credit_allocations', { sale_id: sale.id, deleted_at: null });
-  const others = isHere ? 0 - heldCents(credits, 'applied') : heldCents(allocationsOf(cloud, sale.id), 'pending');
-  return sale.total_cents - moneyOf(cloud, sale.id, payment?.id).received - others;
+  const left = sale.total_cents - moneyOf(cloud, sale.id, payment?.id).received;
+  if (!payment || !hasComeIn(payment)) return left - heldCents(allocationsOf(cloud, sale.id), 'pending');
+  return left + heldCents(cloud.db.where('use_credit_allocations', { sale_id: sale.id, deleted_at: null }), 'applied');
 }
 
 /**
