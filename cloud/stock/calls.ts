@@ -157,7 +157,10 @@ const line = { ...columnsOf('shipment_lines'), product_name: text, sku: orNull(t
 
 const moved = {
   success: flag,
-  adjustments: note([movement], 'of all lines; a repeat answers the first ones and moves nothing'),
+  adjustments: note(
+    [movement],
+    'of all lines, each with what evens it out where a count had seen its goods; a repeat answers the first ones and moves nothing',
+  ),
 };
 
 const ALREADY_MOVED = 'ALREADY_MOVED: The goods have moved already.';

@@ -148,7 +148,7 @@ export function moveLines(cloud: Cloud, location: Location, move: ShipmentMove) 
   const { shipmentId, kind, direction, reason, userId } = move;
   const lines = linesOf(cloud, shipmentId);
   const countedAt = countedWith(cloud, location, lines, move);
-  const adjustments = lines.map(({ id: lineId, product_id, base_quantity }) => {
+  const adjustments = lines.flatMap(({ id: lineId, product_id, base_quantity }) => {
     const cause = { product_id, reference_type: kind, reference_id: shipmentId };
     const way = `${lineId}:${direction}`;
     const at = countedAt.get(product_id) ?? move.at;
@@ -168,7 +168,9 @@ export function moveLines(cloud: Cloud, location: Location, move: ShipmentMove) 
       ...(at && { created_at: at }),
     });
     if (at && !known) noteCalled(cloud, 'inventory', id);
-    return wire(cloud.db, 'inventory_adjustments', { id });
+    // A count may have seen them, and a device shows what the last of these has left.
+    const corrections = cloud.db.where('count_corrections', { movement_id: id });
+    return [{ id }, ...corrections].map((moved) => wire(cloud.db, 'inventory_adjustments', { id: moved.id }));
   });
   return { success: true, adjustments };
 }

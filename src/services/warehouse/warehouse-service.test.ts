@@ -150,6 +150,20 @@ test('a delivery that comes while the answer to an upload is lost leaves out not
   expect(await stored()).toBe(before + 16);
 });
 
+test('goods that were unloaded and counted before they are received show once on the device, also before its next sync', async () => {
+  const before = await stored();
+  const items = [{ product_id: rice, quantity_ordered: 20, cost_per_unit: null }];
+  const form = { store_id: storeId, destination_location_id: warehouseId, items };
+  const delivery = await warehouse.createConsignment(form);
+  const colleague = await cloud.signIn('abena');
+  const metadata = { counted_quantity: before + 20, counted_at: toIso(nowMs() + 1) };
+  await colleague.succeed('POST', '/inventory/adjust', { ...recount, quantity_change: 0, metadata });
+  await warehouse.receiveConsignment(delivery.id);
+  expect(await stored()).toBe(before + 20);
+  await sync();
+  expect(await stored()).toBe(before + 20);
+});
+
 test('a count whose answer was lost can be sent again, or corrected', async () => {
   const before = await stored();
   const send = (quantity: number, at: string) =>
