@@ -21,7 +21,7 @@ import { rowsComeBy } from './awaited-rows.ts';
 import { takeOffDebt } from './off-the-debt.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
-import { countAsCash, countAsOwed, isOverdue } from './unknown-debtors.ts';
+import { countAsCash, countAsOwed, isCountedAsCash, isOverdue } from './unknown-debtors.ts';
 
 /** Call when a till has sent a new sale. */
 export function awaitDebts(cloud: Cloud, saleId: string): void {
@@ -59,11 +59,12 @@ const bookedCents = (debts: LedgerRow[]): number =>
 
 /**
  * What the sale leaves on the account in all. Once it was paid at the door, that is only what store credit, payments
- * on the account and returned goods had taken off before: it would else still be there to be spent.
+ * on the account and returned goods had taken off before: it would else still be there to be spent. What counts as cash
+ * until its customer comes is owed.
  */
 function leftCents(cloud: Cloud, { id, total_cents }: Sale): number {
   const tender = cloud.db.get('sale_tenders', id);
-  if (!tender?.settled) return tender?.account_cents ?? total_cents;
+  if (!tender?.settled || isCountedAsCash(cloud, id)) return tender?.account_cents ?? total_cents;
   const returned = entriesNaming(cloud, id).filter((row) => isCausedBy(row, 'goods_returned'));
   return moneyOf(cloud, id).received - tender.tender_cents - sumBy(returned, ({ amount_cents }) => amount_cents);
 }
@@ -107,13 +108,14 @@ export const standInFor = (cloud: Cloud, { id, store_id }: { id: string; store_i
 const chargedBy = (cloud: Cloud, { id, payment_method, cashier_id }: Sale): string | null =>
   (payment_method === 'cod' && (cloud.workerId ?? cloud.db.get('sale_tenders', id)?.delivered_by)) || cashier_id;
 
+/** Also of a customer who has yet to come: a till that knows of no debt would hand back cash for the sale. */
 function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
-  const holder = accountHolderOf(cloud, sale);
-  if (!holder) return;
+  const customer_id = survivorId(cloud, 'customers', sale.customer_id);
+  if (!customer_id || (cloud.db.get('customers', customer_id) && !accountHolderOf(cloud, sale))) return;
   saveLedgerRow(cloud, {
     id: missingDebtIdForSale(sale.id),
     store_id: sale.store_id,
-    customer_id: holder.id,
+    customer_id,
     transaction_id: sale.id,
     type: 'debit',
     amount_cents,
@@ -145,6 +147,8 @@ function evenOutStandIn(cloud: Cloud, saleId: string | null, isDue: boolean): vo
   if (sale.customer_id && !accountHolderOf(cloud, sale)) {
     const isLate = tender.debts_due_at && isOverdue(cloud, tender.debts_due_at) && !isCalledOff(sale);
     if (isLate) countAsCash(cloud, sale);
+    if (isCountedAsCash(cloud, sale.id) && missingCents() !== (standIn?.amount_cents ?? 0))
+      bookStandIn(cloud, sale, missingCents());
     if (!isCalledOff(sale)) return;
   }
   countAsOwed(cloud, sale.id);

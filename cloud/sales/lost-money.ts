@@ -43,7 +43,7 @@ function owedByWhoCame(cloud: Cloud, saleId: string): number {
   const change = cloud.changes.find(({ table, row }) => table === 'transactions' && row.id === saleId);
   if (!change?.before || change.before.payment_method === cloud.db.get('transactions', saleId)?.payment_method)
     return 0;
-  return sumBy(entriesNaming(cloud, saleId), creditRowBalanceAmount);
+  return sumBy(entriesNaming(cloud, saleId), (row) => owedBy(saleId, row));
 }
 
 const MOVEMENTS = 'SELECT * FROM money_movements WHERE sale_id = ?';

@@ -227,12 +227,7 @@ describe('what counts as cash meanwhile', () => {
   const somebody = () => operation('customers', { name: 'Somebody else' });
 
   test.each([
-    [
-      'on account of a customer who never came',
-      'nobody',
-      16_000,
-      (more: JsonRecord) => [saleOnAccount('sold', 5, more)],
-    ],
+    ['on account of a customer who never came', 'nobody', 0, (more: JsonRecord) => [saleOnAccount('sold', 5, more)]],
     ['for cash', 'nobody', 16_000, (more: JsonRecord) => [sale('sold', 5, more)]],
     [
       'on account of a customer who comes only afterwards',
@@ -265,17 +260,34 @@ describe('what counts as cash meanwhile', () => {
     expect(inDrawer('sold')).toBe(0);
   });
 
-  test('an order on account of a customer who comes after it was cancelled leaves no more store credit than it had brought', async () => {
-    const customer_id = newSyncUuid();
-    await cashier.push(saleOnAccount('sold', 5, { ...LATER, customer_id }));
+  test('cash that a void has handed back is out of the drawer, at a till that had not heard of the debt', async () => {
+    await cashier.push(saleOnAccount('sold', 5, { customer_id: newSyncUuid() }));
     await pass(80);
     await cashier.push(somebody());
-    await manager.succeed('POST', '/orders/sold/cancel', { reason: 'Changed their mind' });
-    await cashier.push(operation('customers', { id: customer_id, name: 'Efua' }));
+    await manager.push(sale('sold', 5, voided(ago(0), { cash: 16_000 })));
     await pass(1);
     await cashier.push(somebody());
-    expect(0 - (await owed(customer_id))).toBe(inDrawer('sold'));
+    expect(inDrawer('sold')).toBe(0);
   });
+
+  test.each([
+    ['whose debt comes with them', false],
+    ['whose debt was here', true],
+  ])(
+    'an order on account of a customer who comes after it was cancelled leaves them nothing, %s',
+    async (_, isHere) => {
+      const customer_id = newSyncUuid();
+      const debt = ledgerRow('debit', 16_000, { customer_id, transaction_id: 'sold' });
+      await cashier.push(saleOnAccount('sold', 5, { ...LATER, customer_id }), ...(isHere ? [debt] : []));
+      await pass(80);
+      await cashier.push(somebody());
+      await manager.succeed('POST', '/orders/sold/cancel', { reason: 'Changed their mind' });
+      await cashier.push(operation('customers', { id: customer_id, name: 'Efua' }), debt);
+      await pass(1);
+      await cashier.push(somebody());
+      expect([await owed(customer_id), inDrawer('sold')]).toEqual([0, 0]);
+    },
+  );
 });
 
 describe('a wallet that pays a part', () => {

@@ -13,7 +13,6 @@ import { entriesNaming } from '../customers/ledger.ts';
 import { withAccount } from '../customers/open-orders.ts';
 import { clearedByReturns, returnsOf } from './returns.ts';
 import { payableCents } from './sale-state.ts';
-import { isCountedAsCash } from './unknown-debtors.ts';
 
 type Sale = Row<'sales'>;
 
@@ -76,10 +75,9 @@ export function coveredCents(cloud: Cloud, sale: Sale, without?: string[]): numb
   // The till has refunded what was packed short, and may report it later.
   const refund = cloud.db.find('sale_returns', { id: shortRefundIdForSale(sale.id), status: 'completed' });
   const settled = Math.max(sale.short_supply_goods_cents, refund?.total_refund_cents ?? 0);
-  // Somebody who has yet to come has had no store credit to spend, and what only counts as cash until then is no credit.
+  // Somebody who has yet to come has had no store credit to spend.
   const isHere = cloud.db.get('customers', survivorId(cloud, 'customers', sale.customer_id)) !== undefined;
-  const credit = cloud.db.get('sale_tenders', sale.id)?.store_credit_cents ?? 0;
-  const ofNobody = isHere ? 0 : isCountedAsCash(cloud, sale.id) ? sale.total_cents : credit;
+  const ofNobody = isHere ? 0 : (cloud.db.get('sale_tenders', sale.id)?.store_credit_cents ?? 0);
   return Math.max(
     0,
     Math.min(sale.total_cents - settled, offAccountCents(money, moneyBack(money, 'cancel')) - ofNobody),
