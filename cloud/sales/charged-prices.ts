@@ -1,6 +1,6 @@
 // What the outlet charged for goods, by what the till that sold them may have known.
 
-import { roundQuantity } from '#lib/quantity.ts';
+import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
 import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
 import { firstText, sumBy } from '#lib/values.ts';
@@ -202,21 +202,30 @@ export interface Judged {
 /** A till is seldom without a network for longer. Whoever dates a sale back further would choose the price of any day. */
 const LONGEST_OFFLINE_MS = 6 * DAY_MS;
 
+/** Tills round each line to the nearest pesewa, and what a coupon takes off it as well. */
+const ROUNDED_CENTS = 0.5;
+
 /**
- * Tells whether a line has brought what was charged for it, as tills round each. Whole pesewas are never rounded, and a till has
- * one line of the same goods: more of them are worth no more rounding.
+ * Tells whether a line has brought what was charged for it. Whole pesewas are never rounded, and goods of which no till sells such a
+ * part have no part of one either. A till has one line of the same goods: more of them are worth no more rounding.
  */
-function roundingOf(hasCoupon: boolean) {
-  let roundedOff = 0;
-  const inParts = new Set<string | null>();
-  return ({ product_id }: Line, paid: number, charge: number): boolean => {
-    const less = charge - paid;
+function roundingOf(hasCoupon: boolean, isSoldSo: (line: Line) => boolean) {
+  const roundedOff = new Map<string | null, number>();
+  const mostOf = (line: Line, charge: number): number => {
     const isWhole = !hasCoupon && Math.abs(charge - Math.round(charge)) < TOLERANCE;
-    if (!isWhole) inParts.add(product_id);
-    const most = isWhole ? TOLERANCE : Math.min(1, inParts.size - roundedOff, MOST_ROUNDED_CENTS - roundedOff);
-    if (less >= most) return false;
-    roundedOff += Math.max(0, less);
-    return true;
+    if (isWhole || !isSoldSo(line)) return 0;
+    const ofOthers = [...roundedOff].map(([id, cents]) => (id === line.product_id ? 0 : Math.max(0, cents)));
+    return Math.min(hasCoupon ? 2 * ROUNDED_CENTS : ROUNDED_CENTS, MOST_ROUNDED_CENTS - sumBy(ofOthers, Number));
+  };
+  return (line: Line, paid: number) => {
+    const before = roundedOff.get(line.product_id) ?? 0;
+    return (charge: number): boolean => {
+      const less = charge - paid;
+      const inAll = before + Math.max(less, -ROUNDED_CENTS);
+      if (less >= TOLERANCE && inAll >= TOLERANCE + mostOf(line, charge)) return false;
+      roundedOff.set(line.product_id, inAll);
+      return true;
+    };
   };
 }
 
@@ -243,11 +252,17 @@ export function chargesFor(cloud: Cloud, store: Row<'stores'>, sale: Transaction
   const leastOf = (line: Line, made: Transaction, times: Times) =>
     chargeOf(cloud, made, line, leastPrices(cloud, times, couponShareOf(made, times), goods_cents));
   const couponShare = code ? couponShareOf(...within(DAY_MS)) : 1;
-  const hasBrought = roundingOf(code !== null);
+  const isSoldSo = (line: Line): boolean =>
+    isWholeQuantity(baseOf(line)) ||
+    cloud.db.where('product_uom_stacks', { product_id: line.product_id ?? '' }).some((unit) => {
+      const isEnough = (then: Unit) => isEnoughOfUnit(then, baseOf(line) / (then.conversion_factor || 1));
+      return wasSold(cloud, store.id, unit, [knownSinceMs(), cloud.now()], isEnough);
+    });
+  const hasBrought = roundingOf(code !== null, isSoldSo);
 
   /** Null where the line has brought what was charged for it. */
   const lowPriceOf = (line: Line, paid: number) => {
-    const isCharged = (charge: number) => hasBrought(line, paid, charge);
+    const isCharged = hasBrought(line, paid);
     // Nearly every line costs what it costs today, and only for the others is the past asked.
     if (isCharged(chargeOf(cloud, sale, line, pricesToday(cloud, couponShare)))) return null;
     const known = againSince ? 0 : leastOf(line, sale, [knownSinceMs(), cloud.now()]);

@@ -135,6 +135,21 @@ test.each<[string, number[], total: number, seen: boolean]>([
   expect(await isNamed('sold')).toBe(seen);
 });
 
+const [SACHET, GARI] = ['NP-117', 'NP-105'].map(demoProductId);
+
+test.each([
+  ['a crumb of a sachet, which no till sells in parts', SACHET, 0.0055, 1, true],
+  ['as little of gari that is sold by the kilogram', GARI, 0.0013, 1, true],
+  ['gari of which half a pesewa more was rounded off', GARI, 0.2505, 350, true],
+  ['gari that its till has rounded to the nearest pesewa', GARI, 0.2503, 350, false],
+])('a sale of a bag, and of %s', async (_, product_id, quantity, subtotal_cents, seen) => {
+  const { payload, ...row } = sale('sold', 1, { total_cents: 3200 + subtotal_cents });
+  const unit_price_cents = Math.round(subtotal_cents / quantity);
+  const other = { id: 'other', product_id, quantity, unit_price_cents, subtotal_cents };
+  await cashier.push(withLines({ ...row, payload }, [...payload.items, other]));
+  expect(await isNamed('sold')).toBe(seen);
+});
+
 test('a refund is not worth more for having been cut into two thousand lines', async () => {
   await pass(50);
   const crumb = { product_id: demoProductId('NP-139'), quantity: 0.02, unit_price_cents: 850, subtotal_cents: 17 };
