@@ -59,12 +59,13 @@ export const cashNewsOf = (cloud: Cloud, saleId: string): string[] =>
 
 type Figure = Pick<News, 'kind' | 'record_id' | 'store_id' | 'at' | 'sent_by'> & { amount: number; by: string | null };
 
-/** A figure that goes back to what it was is no news. */
+/** A figure that goes back to what it was is no news. What the owner brings only takes back what others have. */
 function noteFigure(cloud: Cloud, { by, ...figure }: Figure): void {
-  const known = cloud.db.get('gathered_news', `${figure.kind}:${figure.record_id}`);
-  const isTold = isReadAbout(cloud, figure.store_id, by) ? figure.amount !== 0 : known && figure.amount < 0;
-  if (!isTold) return;
-  const amount = figure.amount + (known?.amount ?? 0);
+  const before = cloud.db.get('gathered_news', `${figure.kind}:${figure.record_id}`)?.amount ?? 0;
+  const after = before + figure.amount;
+  const isOthers = isReadAbout(cloud, figure.store_id, by);
+  if (isOthers ? figure.amount === 0 : before * figure.amount >= 0) return;
+  const amount = isOthers || before * after > 0 ? after : 0;
   gather(cloud, { ...figure, amount, user_id: by, about: cloud.deviceKey });
 }
 
@@ -105,25 +106,27 @@ export function noteEarlierMoney(cloud: Cloud): void {
   for (const figure of figures.values()) noteFigure(cloud, figure);
 }
 
-/** Whoever took the money of these figures. */
+/** Whoever took the money of these figures, or handed it out. */
 export function takersOf(cloud: Cloud, store: Row<'stores'>, sent: News[]): string[] {
-  const figures = sent.map(({ record_id }) => record_id);
+  const figures = new Map(sent.map(({ record_id, amount }) => [record_id, amount ?? 0]));
   const moved = cloud.db.all<BookedMovement>(MOVED, JSON.stringify(sent.map(countedSaleId)), cloud.nowIso());
   const takers = moved.flatMap((row) => {
     const place = countedAs(row);
-    const isOfThese = place && row.cents > 0 && figures.includes(figureId(store, row.at, place, row.sale_id));
-    return (isOfThese && takerOf(cloud, row)) || [];
+    const cents = (place && figures.get(figureId(store, row.at, place, row.sale_id))) ?? 0;
+    return (row.cents * cents > 0 && takerOf(cloud, row)) || [];
   });
   return [...new Set(takers)];
 }
 
-/** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
+/** What a till without a network has taken or handed out on earlier days changes their "Cash to count", which may be counted already. */
 export const moneyInWords: InWords = (_, sent, currency) =>
-  [...Map.groupBy(sent, placeOf)].flatMap(([place, moved]) => {
+  [...Map.groupBy(sent, placeOf)].flatMap(([place, moved]) =>
     // Less of one sale makes no other good.
-    const cents = sumBy(moved, ({ amount }) => Math.max(0, amount ?? 0));
-    return cents > 0 ? [`${formatCurrency(cents, currency)} more${COUNTED[place]}`] : [];
-  });
+    Object.entries({ more: 1, less: -1 }).flatMap(([word, sign]) => {
+      const cents = sumBy(moved, ({ amount }) => Math.max(0, sign * (amount ?? 0)));
+      return cents > 0 ? [`${formatCurrency(cents, currency)} ${word}${COUNTED[place]}`] : [];
+    }),
+  );
 
 /** Call with a new debt. How much of it store credit has paid is asked at noon, when its payments are here, too. */
 export function noteEarlierDebt(cloud: Cloud, debt: Row<'credit_transactions'>): void {
@@ -201,8 +204,8 @@ export function tellLines(cloud: Cloud, { id: store_id }: Row<'stores'>, by: str
     store_id,
     by,
     type: 'earlier_cash',
-    subject: 'Sales of earlier days that came only now',
-    body: 'Some tills had no network, and have only now sent what they sold on these days. If you have counted the cash of such a day already, add what its line says: that money was in the drawer or with the Sales Rep. If it was not there, ask whoever took it. Old prices are in order if the goods were really sold on that day. Lines about a month that is over change its reports: look at them again before you pay anybody by them.',
+    subject: 'Sales and refunds of earlier days that came only now',
+    body: 'Some tills had no network, and have only now sent what they sold or paid back on these days. If you have counted the cash of such a day already, its line says how much more or less there was to count, in the drawer or with the Sales Rep. If that does not fit what you found, ask whoever it names. Old prices are in order if the goods were really sold on that day. Lines about a month that is over change its reports: look at them again before you pay anybody by them.',
     line: lines.join('\n'),
     isOfMany: true,
   });

@@ -36,6 +36,7 @@ import {
   ofSale,
   operation,
   RICE,
+  returnOf,
   sale,
   saleOnAccount,
   voided,
@@ -440,6 +441,24 @@ test('those who run the outlet read once a day how much cash offline tills have 
     /\n\n[^\n]+ ₵32.00 more \(Yaw[^\n]+\n[^\n]+ ₵325.01 more \(Yaw[^\n]+\n[^\n]+ ₵64.00 more \(Akosua[^\n]+$/;
   expect(await told()).toEqual([expect.stringMatching(lines)]);
 });
+
+test.each([
+  ['a refund', 6400, (at: string) => returnOf('sold', 2, { created_at: at })],
+  ['a void', 16_000, (at: string) => sale('sold', 5, { outcome: 'voided', ...voided(at, { cash: 16_000 }, 16_000) })],
+])(
+  'they read in the same words of cash that %s has taken out of a drawer which was counted',
+  async (_, cents, back) => {
+    await cashier.push(sale('sold', 5), sale('other', 5));
+    await pass(26);
+    const at = ago(25);
+    const rows = [sale('late', 1, { created_at: at }), back(at)];
+    await manager.push(...rows.map((row) => ({ ...row, client_timestamp: at, queued_at: at })));
+    await pass(24);
+    await cashier.push();
+    const told = new RegExp(`\n\n[^\n]+ ₵32.00 more; ${formatCurrency(cents, 'GHS')} less \\(Kwabena[^\n]+$`);
+    expect(await readBy(await cloud.signIn('abena'), 'earlier_cash')).toEqual([expect.stringMatching(told)]);
+  },
+);
 
 test.each<['kwabena' | 'abena', 'yaw' | 'abena', string[]]>([
   ['kwabena', 'yaw', ['Yaw Darko; sent by Kwabena Owusu']],
