@@ -1,5 +1,6 @@
 // Whether a sale explains that goods move. If none does, somebody has changed the stock by hand.
 
+import { isWholeQuantity, withoutDust } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { soldOf, TOLERANCE } from './lines.ts';
@@ -27,6 +28,9 @@ function soldBy(cloud: Cloud, sale: Sale) {
   return sold;
 }
 
+/** Tills round what they sell in parts. Beside whole goods, or those that the sale lacks, crumbs would leave with each sale. */
+const mostOf = (sold: number): number => sold + (isWholeQuantity(sold) ? 0 : TOLERANCE);
+
 /** Null while it can't be told: the sale, its lines or what puts its goods back may still be on their way. */
 export function isExplained(cloud: Cloud, { saleId, productId, change, mayVoid, userId }: MovedGoods): boolean | null {
   const sale = cloud.db.get('sales', saleId);
@@ -34,17 +38,13 @@ export function isExplained(cloud: Cloud, { saleId, productId, change, mayVoid, 
   const sold = soldBy(cloud, sale);
   if (!sold.size) return false;
 
-  const most = (sold.get(productId) ?? 0) + TOLERANCE;
+  const most = mostOf(sold.get(productId) ?? 0);
+  const way = change < 0 ? -1 : 1;
   const movements = cloud.db.where('inventory_adjustments', { reference_id: saleId });
-  const moved = (way: -1 | 1) =>
-    sumBy(movements, ({ product_id, quantity_change }) =>
-      product_id === productId ? Math.max(0, quantity_change * way) : 0,
-    );
+  const before = movements.filter((row) => row.product_id === productId);
+  const moved = withoutDust(sumBy(before, (row) => Math.max(0, row.quantity_change * way)) + change * way);
   if (isEvenedOut(cloud, sale)) return true;
-  if (change < 0) {
-    if (moved(-1) - change <= most) return true;
-    return isTakenByOthers(cloud, sale, userId) && moved(-1) - change <= 2 * most;
-  }
-  if (moved(1) + change > most) return false;
+  if (change < 0) return moved <= most || (isTakenByOthers(cloud, sale, userId) && moved <= 2 * most);
+  if (moved > most) return false;
   return mayVoid || isCalledOff(sale) || null;
 }

@@ -112,6 +112,7 @@ test.each<[string, [PushedOperation, Outcome][], moved: number]>([
     -5,
   ],
   ['more than was sold', [[ofSale('sold', -6), 'refused']], 0],
+  ['a crumb more than was sold', [[ofSale('sold', -5.0001), 'refused']], 0],
   [
     'one movement that comes again',
     [
@@ -121,6 +122,7 @@ test.each<[string, [PushedOperation, Outcome][], moved: number]>([
     -5,
   ],
   ['other goods than were sold', [[ofSale('sold', -1, { product_id: OTHER_GOODS }), 'refused']], 0],
+  ['a crumb of other goods', [[ofSale('sold', -0.0001, { product_id: OTHER_GOODS }), 'refused']], 0],
   ['goods of a sale that is still to come', [[ofSale('sold', -1, { reference_id: 'later' }), 'waits']], 0],
   [
     'goods put back from a sale that stands',
@@ -145,6 +147,13 @@ test.each<[string, [PushedOperation, Outcome][], moved: number]>([
   await cashier.push(sale('sold', 5));
   expect(await outcomes(cashier, ...rows.map(([row]) => row))).toEqual(rows.map(([, outcome]) => outcome));
   expect((await stock()) - before).toBe(moved);
+});
+
+test('goods that are sold in parts leave as their till has rounded them', async () => {
+  const { payload, ...sent } = sale('sold', 1);
+  const items = [{ ...payload.items[0], quantity: 3, conversion_factor: 0.33335, base_quantity: 1.00005 }];
+  await cashier.push({ ...sent, payload: { ...payload, items } });
+  expect(await outcomes(cashier, ofSale('sold', -1.0001))).toEqual(['taken']);
 });
 
 test('a sold line stands for its own goods, whatever line it names', async () => {
