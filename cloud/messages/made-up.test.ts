@@ -9,10 +9,23 @@ import {
   codShortSupplyCreditIdForSale,
 } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { ago, cashier, manager, pass, payByWallet, readBy, rep, signInKeeper, visit } from '#tests/adum.ts';
-import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  manager,
+  pass,
+  payByWallet,
+  readBy,
+  rep,
+  signInKeeper,
+  visit,
+} from '#tests/adum.ts';
+import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
+import { roleDefinitionId } from '../members/members.ts';
 import { isolationId } from '../stock/locations.ts';
-import { AKUA, AT_DOOR, allocation, ledgerRow, movement, RICE, sale } from '../testing/operations.ts';
+import { AKUA, AT_DOOR, allocation, LATER, ledgerRow, movement, ofSale, RICE, sale } from '../testing/operations.ts';
 
 const order = () => cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
 const paid = (cents: number, more = {}) => rep.push(ledgerRow('payment', -cents, { transaction_id: 'order', ...more }));
@@ -31,6 +44,11 @@ const paidBesideCheque = async () => {
 const transferTo = async (destination_location_id: string) => {
   const keeper = await signInKeeper();
   await keeper.succeed('POST', '/transfers', { destination_location_id, items: [{ product_id: RICE, quantity: 50 }] });
+};
+
+const take = async (till: TestTill, location_id?: string) => {
+  await rep.push(sale('order', 5, LATER));
+  expect(await areTaken(till, ofSale('order', -5, { location_id }))).toEqual([true]);
 };
 
 const countTwice = async (left: number, more = {}) => {
@@ -124,6 +142,25 @@ test.each<[string, () => Promise<unknown>, string | null]>([
     'goods that go into isolation, where nobody counts them',
     () => transferTo(isolationId(manager.storeId)),
     ' from Shop floor to Isolation Depot, 50 × Perfumed rice 1 kg',
+  ],
+  ['goods of an order that leave the floor', () => take(rep), null],
+  ['goods of an order that leave the van of whoever hands them over', () => take(rep, DEMO_BUSINESS.vanId), null],
+  [
+    'goods of an order that leave the warehouse',
+    () => take(rep, DEMO_BUSINESS.warehouseId),
+    '−5 × Perfumed rice 1 kg at Oforikrom Store, for sale #ORDER',
+  ],
+  [
+    'goods of an order that leave isolation, as a cashier says who may count stock',
+    async () => {
+      const owner = await cloud.signIn('abena');
+      const role_ids = [roleDefinitionId(DEMO_BUSINESS.id, 'stock_counter')];
+      const member = `/stores/${owner.storeId}/staff/${demoMemberId('akosua')}`;
+      await owner.succeed('PATCH', `${member}/role`, { role: 'cashier', role_ids });
+      await pass(0);
+      await take(cashier, isolationId(manager.storeId));
+    },
+    '−5 × Perfumed rice 1 kg at Isolation Depot, for sale #ORDER',
   ],
   ['a count, and before that as of a later time', () => countTwice(0), null],
   [

@@ -1,4 +1,4 @@
-import { withoutDust } from '#lib/quantity.ts';
+import { changeText, withoutDust } from '#lib/quantity.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { countIn } from '#lib/trade/goods/stock-count.ts';
@@ -13,6 +13,8 @@ import { judgeDelivery } from '../../field/awaited-visits.ts';
 import { visitHeldAt } from '../../field/visits.ts';
 import { heardAtOf, uploadsOf } from '../../members/members.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
+import { tellOfMadeUp } from '../../messages/made-up.ts';
+import { saleNumber } from '../../messages/sale-number.ts';
 import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { isExplained } from '../../sales/explained-goods.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
@@ -366,6 +368,20 @@ function findPlace(authored: AuthoredOperation): { location: Location; isNamed: 
   return { location, isNamed: named !== undefined };
 }
 
+/** Tills sell from the floor and out of vans. Whoever names another place makes good there what somebody has taken elsewhere. */
+function tellOfSoldElsewhere(
+  authored: AuthoredOperation,
+  { product_id, quantity_change, adjusted_by }: Movement,
+): void {
+  const { cloud, actor, payload } = authored;
+  const { location } = placeOf(authored);
+  const isSoldThere = !['warehouse', 'isolation'].includes(location.location_type);
+  if (isSoldThere || isOfSale(authored) === false || saleWordOf(authored) !== 'sale') return;
+  const goods = `${changeText(quantity_change)} × ${cloud.db.get('products', product_id)?.name}`;
+  const line = `${goods} at ${location.name}, for sale ${saleNumber(cloud, String(payload.reference_id))}`;
+  tellOfMadeUp(cloud, { store_id: actor.store.id, by: adjusted_by, line });
+}
+
 /** Its sale may have been changed, called off, returned or packed short meanwhile. */
 function followMovement(authored: AuthoredOperation, movement: Movement, isRepeat: boolean): void {
   // Nothing of a sale follows from what somebody changes by hand.
@@ -459,7 +475,10 @@ export const inventory: EntityHandler = {
       noteShown(cloud, movement, firstNumber(payload.quantity_after));
       noteSaidSheet(authored, movement.id);
     }
-    if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
+    if (!known) {
+      assertNotKept(cloud, movement.id, movement.reference_id);
+      tellOfSoldElsewhere(authored, movement);
+    }
     if (isByHand) tellOfEarlierStock(cloud, authored.worker, movement, stockAt(cloud, location, product_id) - before);
     // One that is earlier now may have changed what a count has missed.
     const isRepeat = known?.reference_id === movement.reference_id && known.created_at <= movement.created_at;
