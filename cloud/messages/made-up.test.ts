@@ -23,6 +23,7 @@ import {
   visit,
 } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { roleDefinitionId } from '../members/members.ts';
 import { isolationId } from '../stock/locations.ts';
 import { AKUA, AT_DOOR, allocation, LATER, ledgerRow, movement, ofSale, RICE, sale } from '../testing/operations.ts';
@@ -49,6 +50,18 @@ const transferTo = async (destination_location_id: string) => {
 const take = async (till: TestTill, location_id?: string) => {
   await rep.push(sale('order', 5, LATER));
   expect(await areTaken(till, ofSale('order', -5, { location_id }))).toEqual([true]);
+};
+
+const TAKEN_ASIDE = '−5 × Perfumed rice 1 kg at Isolation Depot, for sale #SOLD';
+
+const takeAside = async (rowsOf: (goods: PushedOperation, sold: PushedOperation) => PushedOperation[]) => {
+  const owner = await cloud.signIn('abena');
+  const role_ids = [roleDefinitionId(DEMO_BUSINESS.id, 'stock_counter')];
+  const member = `/stores/${owner.storeId}/staff/${demoMemberId('akosua')}`;
+  await owner.succeed('PATCH', `${member}/role`, { role: 'cashier', role_ids });
+  await pass(0);
+  const goods = ofSale('sold', -5, { location_id: isolationId(owner.storeId) });
+  expect(await areTaken(cashier, ...rowsOf(goods, sale('sold', 5)))).toEqual([true, true]);
 };
 
 const countTwice = async (left: number, more = {}) => {
@@ -151,16 +164,14 @@ test.each<[string, () => Promise<unknown>, string | null]>([
     '−5 × Perfumed rice 1 kg at Oforikrom Store, for sale #ORDER',
   ],
   [
-    'goods of an order that leave isolation, as a cashier says who may count stock',
-    async () => {
-      const owner = await cloud.signIn('abena');
-      const role_ids = [roleDefinitionId(DEMO_BUSINESS.id, 'stock_counter')];
-      const member = `/stores/${owner.storeId}/staff/${demoMemberId('akosua')}`;
-      await owner.succeed('PATCH', `${member}/role`, { role: 'cashier', role_ids });
-      await pass(0);
-      await take(cashier, isolationId(manager.storeId));
-    },
-    '−5 × Perfumed rice 1 kg at Isolation Depot, for sale #ORDER',
+    'goods of a sale that leave isolation, as a cashier says who may count stock',
+    () => takeAside((goods, sold) => [sold, goods]),
+    TAKEN_ASIDE,
+  ],
+  [
+    'the same ahead of it, as if it had been voided',
+    () => takeAside((goods, sold) => [{ ...goods, payload: { ...goods.payload, reference_type: 'void' } }, sold]),
+    TAKEN_ASIDE,
   ],
   ['a count, and before that as of a later time', () => countTwice(0), null],
   [

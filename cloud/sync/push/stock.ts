@@ -376,7 +376,8 @@ function tellOfSoldElsewhere(
   const { cloud, actor, payload } = authored;
   const { location } = placeOf(authored);
   const isSoldThere = !['warehouse', 'isolation'].includes(location.location_type);
-  if (isSoldThere || isOfSale(authored) === false || saleWordOf(authored) !== 'sale') return;
+  const isBack = quantity_change > 0 && saleWordOf(authored) === 'void';
+  if (isSoldThere || isBack || isOfSale(authored) === false || saleWordOf(authored) === 'return') return;
   const goods = `${changeText(quantity_change)} × ${cloud.db.get('products', product_id)?.name}`;
   const line = `${goods} at ${location.name}, for sale ${saleNumber(cloud, String(payload.reference_id))}`;
   tellOfMadeUp(cloud, { store_id: actor.store.id, by: adjusted_by, line });
