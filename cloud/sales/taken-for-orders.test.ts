@@ -433,24 +433,32 @@ test.each([
     false,
     [expect.stringMatching(/order #ORDER, which does not hold so many, 48 × [^\n]+$/)],
   ],
-])('a Sales Rep who may count stock, too, takes %s, ahead of it', async (_, quantity, isDelivered, expected) => {
-  const owner = await cloud.signIn('abena');
-  const role_ids = [roleDefinitionId(DEMO_BUSINESS.id, 'stock_counter')];
-  const job = { role: 'agent', role_ids };
-  await owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('yaw')}/role`, job);
-  await pass(0);
+])('a manager takes %s, ahead of it', async (_, quantity, isDelivered, expected) => {
   const before = await stock();
-  await rep.push(ofSale('order', -quantity));
-  await rep.push(sale('order', 2, LATER), ...(isDelivered ? [delivered('order', { stockCapturedAt: ago(0) })] : []));
+  await manager.push(ofSale('order', -quantity));
+  const out = isDelivered ? [delivered('order', { stockCapturedAt: ago(0) })] : [];
+  await manager.push(sale('order', 2, LATER), ...out);
   await pass(4 * 24);
   await manager.push();
-  expect(await readBy(manager, 'taken_for_orders')).toEqual(expected);
+  expect(await readBy(await cloud.signIn('abena'), 'taken_for_orders')).toEqual(expected);
   expect(await stock()).toBe(before - (isDelivered ? 2 : quantity));
 });
 
-test('goods may leave ahead of their sale, but none comes back of one that nobody has', async () => {
+test("a manager's goods may leave ahead of their sale, but none comes back of one that nobody has", async () => {
   const ahead = [ofSale('sold', -2), ofSale('sold', 50, { location_id: DEMO_BUSINESS.warehouseId })];
   expect(await outcomes(manager, ...ahead)).toEqual(['taken', 'waits']);
+});
+
+/** Else they would be gone before a count, for what customers buy only after it. */
+test('goods that a cashier sells wait for their sale, also where she may count stock', async () => {
+  const owner = await cloud.signIn('abena');
+  const role_ids = [roleDefinitionId(DEMO_BUSINESS.id, 'stock_counter')];
+  const job = { role: 'cashier', role_ids };
+  await owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('akosua')}/role`, job);
+  await pass(0);
+  const goods = ofSale('sold', -5);
+  expect(await outcomes(cashier, goods)).toEqual(['waits']);
+  expect(await outcomes(cashier, sale('sold', 5), goods)).toEqual(['taken', 'taken']);
 });
 
 test.each([

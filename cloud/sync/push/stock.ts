@@ -437,9 +437,9 @@ export const inventory: EntityHandler = {
     // Nothing comes back of a sale that nobody has, whoever says so.
     const isAhead =
       changeOf(authored) > 0 && !cloud.db.get('sales', returnedSaleOf(authored) ?? firstText(payload.reference_id));
-    // Where its sale has to wait for whoever has made it, so do the goods.
-    const isSenders = mayDo(authored, BY_HAND) && mayDo(authored, MOVE_SOLD);
-    if (isOfItsSale === null && (isAhead || !isSenders)) throw waitFor('sale_missing', 'Waiting for the sale to sync.');
+    // Anybody else could take goods before a count, for what customers buy only after it.
+    if (isOfItsSale === null && (isAhead || !mayDo(authored, VOID)))
+      throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;
   },
 
