@@ -169,8 +169,8 @@ test.each<[string, () => Promise<unknown>, string | null]>([
     TAKEN_ASIDE,
   ],
   [
-    'the same ahead of it, as if it had been voided',
-    () => takeAside((goods, sold) => [{ ...goods, payload: { ...goods.payload, reference_type: 'void' } }, sold]),
+    'the same as if it had been voided',
+    () => takeAside((goods, sold) => [sold, { ...goods, payload: { ...goods.payload, reference_type: 'void' } }]),
     TAKEN_ASIDE,
   ],
   ['a count, and before that as of a later time', () => countTwice(0), null],
