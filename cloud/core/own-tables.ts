@@ -411,7 +411,7 @@ export const taken_for_orders = table({
   user_id: text,
   taken_at: time,
   may_pack: flag,
-  packed_by: text.orNull, // who else has said that it is packed, without taking any goods, or they themselves later than that
+  packed_by: text.orNull, // who else has said that it is packed, or they themselves later than that
   sent_by: text.orNull, // whose sessions have said so, with a space between them
   due_at: time,
 }).with(index('idx_taken_for_orders', 'due_at'));

@@ -2,6 +2,7 @@
 
 import { describe, expect, test } from 'vitest';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import {
   ago,
   areTaken,
@@ -148,6 +149,29 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   const told = (await messages()).filter(({ type }) => type === 'taken_for_orders').map(({ body }) => body);
   const lines = /Yaw.*\n\n[^\n]+order #TAKEN, 5 × [^\n]+\n[^\n]+order #[^\n]+, 5 × [^\n]+$/s;
   expect(told).toEqual([expect.stringMatching(lines)]);
+});
+
+test.each<[string, boolean, JsonRecord, RegExp[]]>([
+  ['has packed it as well', true, {}, []],
+  [
+    'has taken the same, and leaves it to the manager',
+    false,
+    { adjustment_id: packedLineId('order', 'order-line') },
+    [],
+  ],
+  ['has taken others, and leaves it to the manager', false, {}, [/order #ORDER, 5 × [^\n]+$/]],
+])('a manager packs an order of which a Sales Rep %s', async (_, hasPacked, more, told) => {
+  const packed = () => change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  await rep.push(ofSale('order', -5, more));
+  const late = packed();
+  await pass(24);
+  await manager.push(ofSale('order', -5, { adjustment_id: packedLineId('order', 'order-line') }), packed());
+  if (hasPacked) await rep.push(late);
+  await manager.push(delivered('order'));
+  await pass(75);
+  await cashier.push();
+  expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
 const own = { adjustment_id: packedLineId('order', 'order-line') };

@@ -39,6 +39,10 @@ function isNothingToExplain(cloud: Cloud, movement: Movement, takerId: string | 
   return isCalledOff(sale) || (sale.cashier_id === takerId && isTakenHome(cloud, sale.id));
 }
 
+/** If a packer's till has taken nothing, it was told that the goods had left. */
+const hasTaken = (cloud: Cloud, saleId: string, userId: string): boolean =>
+  cloud.db.get('taken_for_orders', idOf(saleId, userId)) !== undefined;
+
 /** Call when somebody's device has taken goods for a sale. */
 export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): void {
   const { reference_id: sale_id } = movement;
@@ -76,10 +80,10 @@ export function batchGiverId(cloud: Cloud, { id: sale_id }: Sale): string | null
   return maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
 }
 
-/** Call when somebody brings an order to "packed". If their till has taken nothing, it was told that the goods had left. */
+/** Call when somebody brings an order to "packed". */
 export function notePacked(cloud: Cloud, sale: Sale): void {
   const packed_by = cloud.workerId;
-  if (!packed_by || cloud.db.get('taken_for_orders', idOf(sale.id, packed_by))) return;
+  if (!packed_by) return;
   const giverId = batchGiverId(cloud, sale);
   for (const taken of othersWhoTook(cloud, sale, packed_by))
     if (taken.user_id !== giverId) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
@@ -97,7 +101,7 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
   // Whoever takes the order on from there sends what their colleague's till has noted.
   if (asRecord(cloud.db.get('transactions', taken.sale_id)?.metadata).stockCapturedAt === stockCapturedAt) return false;
   save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id });
-  return true;
+  return !hasTaken(cloud, taken.sale_id, taken.packed_by);
 }
 
 /** `besides`: what was put right of what people had said. */
@@ -136,15 +140,26 @@ const CAME_TOO_LATE = `SELECT 1 FROM inventory_adjustments gone
     AND back.location_id = van.id AND back.quantity_change > 0 AND back.rowid > unloaded.rowid
   WHERE gone.reference_id = ? AND gone.quantity_change < 0 LIMIT 1`;
 
+const LEFT_BY_PLACE = `SELECT product_id, total(0 - quantity_change) AS gone FROM inventory_adjustments
+  WHERE reference_id = ? AND adjusted_by IS NOT NULL AND quantity_change < 0 GROUP BY product_id, location_id`;
+
+/** By what people say, more has left one place than was ordered. Two who have packed the same lines there say the same. */
+function hasLeftTwice(cloud: Cloud, saleId: string): boolean {
+  const sold = soldOf(cloud, saleId);
+  const left = cloud.db.all<{ product_id: string; gone: number }>(LEFT_BY_PLACE, saleId);
+  return left.some(({ product_id, gone }) => gone > (sold.get(product_id) ?? 0) + TOLERANCE);
+}
+
 /** Whoever may pack has packed it, unless nobody did. Of an order that is called off they have nothing more to say. */
-export function isUnexplained(cloud: Cloud, { sale_id, may_pack, packed_by }: Taken): boolean {
+export function isUnexplained(cloud: Cloud, { sale_id, user_id, may_pack, packed_by }: Taken): boolean {
   const sale = cloud.db.get('sales', sale_id);
   // Goods may come ahead of the order that they are for, which explains no more than it holds.
   if (goodsOf(cloud, sale_id).length > 0) return true;
   if (!sale || isTakenHome(cloud, sale_id)) return false;
   if (!may_pack || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
   if (isCalledOff(sale)) return false;
-  const isByOther = packed_by !== null && !cloud.db.get('taken_for_orders', idOf(sale_id, packed_by));
+  const isOthers = packed_by !== null && packed_by !== user_id;
+  const isByOther = isOthers && (!hasTaken(cloud, sale_id, packed_by) || hasLeftTwice(cloud, sale_id));
   return isByOther || !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
 }
 
