@@ -151,23 +151,24 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   expect(told).toEqual([expect.stringMatching(lines)]);
 });
 
-test.each<[string, boolean, JsonRecord, RegExp[]]>([
-  ['has packed it as well', true, {}, []],
-  [
-    'has taken the same, and leaves it to the manager',
-    false,
-    { adjustment_id: packedLineId('order', 'order-line') },
-    [],
-  ],
-  ['has taken others, and leaves it to the manager', false, {}, [/order #ORDER, 5 × [^\n]+$/]],
-])('a manager packs an order of which a Sales Rep %s', async (_, hasPacked, more, told) => {
+const ofLine = { adjustment_id: packedLineId('order', 'order-line') };
+const ASKED = [/order #ORDER, 5 × [^\n]+$/];
+
+test.each<[string, { takes: number; packs?: number; more?: JsonRecord }, RegExp[]]>([
+  ['has packed it without a network', { takes: 2, packs: 2 }, []],
+  ['has taken the same, and leaves it to the manager', { takes: 0, more: ofLine }, []],
+  ['has taken others, and leaves it to the manager', { takes: 0 }, ASKED],
+  ['has taken others, and says only afterwards that it is packed', { takes: 0, packs: 2 }, ASKED],
+])('a manager packs an order of which a Sales Rep %s', async (_, { takes, packs, more = {} }, told) => {
   const packed = () => change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
   await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
-  await rep.push(ofSale('order', -5, more));
   const late = packed();
-  await pass(24);
-  await manager.push(ofSale('order', -5, { adjustment_id: packedLineId('order', 'order-line') }), packed());
-  if (hasPacked) await rep.push(late);
+  for (const turn of [0, 1, 2]) {
+    if (turn === 1) await manager.push(ofSale('order', -5, ofLine), packed());
+    if (turn === takes) await rep.push(ofSale('order', -5, more));
+    if (turn === packs) await rep.push(late);
+    await pass(5);
+  }
   await manager.push(delivered('order'));
   await pass(75);
   await cashier.push();

@@ -23,6 +23,9 @@ import { tellIfTakenTwice } from './taken-twice.ts';
 export const EXPLAINED_WITHIN_MS = 72 * HOUR_MS;
 const HANDED_OVER_WITHIN_MS = 14 * DAY_MS;
 
+/** A till takes the goods of an order as it is packed, and sends both at once. */
+const SAID_WITHIN_MS = HOUR_MS;
+
 type Taken = Row<'taken_for_orders'>;
 type Movement = Row<'inventory_adjustments'>;
 
@@ -98,6 +101,7 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
   const { stockCapturedAt } = asRecord(metadata);
   if (!taken?.packed_by || !stockCapturedAt || !isAtOrPast(firstText(fulfillment_status) ?? 'placed', 'packed'))
     return false;
+  if (cloud.now() > Date.parse(taken.due_at) - EXPLAINED_WITHIN_MS + SAID_WITHIN_MS) return false;
   // Whoever takes the order on from there sends what their colleague's till has noted.
   if (asRecord(cloud.db.get('transactions', taken.sale_id)?.metadata).stockCapturedAt === stockCapturedAt) return false;
   save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id });
