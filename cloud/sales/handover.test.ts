@@ -121,12 +121,40 @@ test.each([
   await cashier.push(sale('order', 5, { ...AKUA, ...LATER }));
   await manager.succeed('PATCH', '/orders/order/booking', { items: [item], customer_confirmed: true });
   const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: found }];
-  const shortPick = found < 5 ? { shortPick: { lines, decidedAt: ago(0) } } : {};
-  await rep.push(ofSale('order', -found), delivered('order', { stockCapturedAt: ago(0), ...shortPick }));
+  // Tills say so of each line, also where all was found.
+  const metadata = { stockCapturedAt: ago(0), shortPick: { lines, decidedAt: ago(0) } };
+  const short_supply_goods_cents = (5 - found) * 3200;
+  await rep.push(
+    ofSale('order', -found),
+    change('order', { fulfillment_status: 'delivered', short_supply_goods_cents, metadata }),
+  );
   await cloud.advanceClock(HOUR_MS / 4);
   for (const _ of 'ab') await rep.push();
   expect(await readBy(manager, 'delivered_in_vain')).toEqual(line ? [expect.stringMatching(line)] : []);
 });
+
+test.each([
+  ['one more of the same', [{ id: 'order-line', quantity: 6 }]],
+  ['something else', [{ id: 'order-line', quantity: 5 }, SWAPPED]],
+])(
+  'whoever is paid at the door for all that they bring has neither missed goods nor money, though %s was ordered meanwhile',
+  async (_, items) => {
+    const debt = { id: codBookingDebitIdForSale('order'), transaction_id: 'order' };
+    await cashier.push(sale('order', 5, { ...AKUA, ...AT_DOOR }), ledgerRow('debit', 16_000, debt));
+    await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 5 }];
+    const id = codCollectCreditIdForSale('order', 0);
+    await rep.push(
+      ofSale('order', -5),
+      ledgerRow('payment', -16_000, { id, transaction_id: 'order' }),
+      allocation(id, 'order', 16_000),
+      delivered('order', { stockCapturedAt: ago(0), shortPick: { lines, decidedAt: ago(0) } }),
+    );
+    await cloud.advanceClock(HOUR_MS / 4);
+    for (const _ of 'ab') await rep.push();
+    expect(await readBy(manager)).toEqual([expect.stringMatching(/ 1 × [^\n]+ missing$/)]);
+  },
+);
 
 const KOFI = { customer_id: demoCustomerId('kofi') };
 

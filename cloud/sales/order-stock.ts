@@ -145,7 +145,11 @@ export function hasTakenGoods(cloud: Cloud, sale: Sale): boolean {
  * Goods of a changed order that were packed beyond what it holds now; below 0 are those that were not. What somebody else has taken
  * beside the lines that this person packed is no part of it.
  */
-export function packedBesides(cloud: Cloud, sale: Sale, packerId: string): { name: string; quantity: number }[] {
+export function packedBesides(
+  cloud: Cloud,
+  sale: Sale,
+  packerId: string | null,
+): { product_id: string; name: string; quantity: number }[] {
   const lines = orderedLinesOf(cloud, sale.id).map((line) => packedLineId(sale.id, line.id));
   const packers = cloud.db.where('order_packers', { sale_id: sale.id, user_id: packerId });
   const packed = [...lines, ...packers.flatMap(({ taken }) => Object.keys(asRecord(taken)))];
@@ -158,7 +162,7 @@ export function packedBesides(cloud: Cloud, sale: Sale, packerId: string): { nam
     const others = 0 - sumBy(moved.filter(isOthers), (row) => row.quantity_change);
     const quantity = withoutDust(besides > 0 ? clamp(besides - others, 0, besides) : besides);
     const name = cloud.db.get('products', productId)?.name;
-    return name && quantity !== 0 ? [{ name, quantity }] : [];
+    return name && quantity !== 0 ? [{ product_id: productId, name, quantity }] : [];
   });
 }
 

@@ -92,10 +92,12 @@ describe('once it was packed', () => {
   });
 });
 
-const packShort = (found: number) =>
+/** Of a changed order it tells what its packer has missed how much that was, as they knew it. */
+const packShort = (found: number, short_supply_goods_cents?: number) =>
   areTaken(
     rep,
     change('order', {
+      short_supply_goods_cents,
       metadata: { shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: found }] } },
     }),
   );
@@ -203,7 +205,7 @@ test('an order that grew unheard, and was paid, gives back all that it was packe
   await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
   const [paid, credit] = [inDrawers() - before[0], await owed()];
   // Of three bags, as its packer knew the order, one was missing.
-  await packShort(2);
+  await packShort(2, 3200);
   await areTaken(rep, shortRefundOf('order', 1, AKUA));
   await pass(1);
   await cashier.push();
@@ -317,7 +319,7 @@ test.each([
     await rep.push(visit('visit'), sale('order', 5, { ...LATER, ...AKUA, visit_id: 'visit' }));
     const items = [{ id: 'order-line', quantity: 5 }];
     await rep.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
-    await packShort(found);
+    await packShort(found, (5 - found) * 3200);
     const id = shortRefundIdForSale('order');
     const how = { ...AKUA, payment_method: 'store_credit', metadata: { type: 'return', refundedBy: { store_credit } } };
     await rep.push(
@@ -343,7 +345,8 @@ test.each([
     await manager.succeed('PATCH', '/orders/order/booking', edit);
     const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: found }], decidedAt: ago(0) };
     const refund = shortRefundOf('order', 10 - found, { ...AKUA, payment_method: 'mobile_money' });
-    const packed = [change('order', { metadata: { shortPick } }), ofSale('order', -found), refund];
+    const decision = change('order', { short_supply_goods_cents: (10 - found) * 3200, metadata: { shortPick } });
+    const packed = [decision, ofSale('order', -found), refund];
     expect(await areTaken(rep, ...packed)).toEqual([true, true, true]);
     const { payment_status, metadata } = await cloud.row('transactions', shortRefundIdForSale('order'));
     const waits = payment_status === 'completed' ? metadata.refundedBy.finance_review : 0;

@@ -23,7 +23,8 @@ import { tellOfMadeUp } from '../messages/made-up.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
-import { ROUNDING_CENTS } from './lines.ts';
+import { costliestOf, ROUNDING_CENTS } from './lines.ts';
+import { packedBesides } from './order-stock.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
 /** Of two orders, whether the first was on the account before the whole second one was. */
@@ -111,6 +112,16 @@ function sharedSince(cloud: Cloud, sale_id: string, handedOverAt: string): numbe
   );
 }
 
+/** What was added to it while somebody without a network brought it as it was: nobody could ask for that. */
+const addedUnheardCents = (cloud: Cloud, sale: Sale): number =>
+  costliestOf(
+    cloud,
+    sale.id,
+    packedBesides(cloud, sale, null).flatMap(({ product_id, quantity }) =>
+      quantity < 0 ? { product_id, base_quantity: quantity } : [],
+    ),
+  );
+
 interface Owed {
   cents: number;
   why?: 'bounced' | 'waits';
@@ -125,7 +136,8 @@ function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): Owed {
   const creditCents = Math.max(0, creditAtDoor(cloud, order) - sharedSince(cloud, sale.id, handedOverAt));
   const coveredSince = order.coveredCents - creditCents;
   const own = coveredSince > 0 ? Math.min(coveredSince, paidBesideShares(cloud, sale.id)) : 0;
-  const cents = openCents(order) + coveredSince - own - sumBy(later, (cheque) => cheque.cents);
+  const dueCents = openCents(order) - addedUnheardCents(cloud, sale);
+  const cents = dueCents + coveredSince - own - sumBy(later, (cheque) => cheque.cents);
   if (later.length < bounced.length) return { cents, why: 'bounced' };
   return cents <= order.awaitingCents + ROUNDING_CENTS ? { cents, why: 'waits' } : { cents };
 }

@@ -409,7 +409,8 @@ test('of a delivery that was changed, all that is missing comes off the debt', a
   const edit = { items: [{ id: 'order-line', quantity: 8 }], customer_confirmed: true };
   await manager.succeed('PATCH', '/orders/order/booking', edit);
   const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }];
-  await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }));
+  const metadata = { shortPick: { lines, decidedAt: ago(0) } };
+  await rep.push(change('order', { short_supply_goods_cents: 6400, metadata }));
   expect(await owed()).toBe(9600);
 });
 

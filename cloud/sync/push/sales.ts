@@ -33,7 +33,7 @@ import { ROUNDING_CENTS } from '../../sales/lines.ts';
 import { tellOfLost } from '../../sales/lost-money.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
 import { noteMissed } from '../../sales/order-packers.ts';
-import { evenOutCalledOffStock, evenOutStock, noteEarlierVoid } from '../../sales/order-stock.ts';
+import { evenOutCalledOffStock, evenOutStock, noteEarlierVoid, wasChanged } from '../../sales/order-stock.ts';
 import {
   closeGivenBack,
   closeGivenBackUnfound,
@@ -481,6 +481,13 @@ function withOwnSeller({ worker }: AuthoredOperation, sent: JsonRecord): JsonRec
   return isOthers ? omit(sent, ['cashier_id']) : sent;
 }
 
+/** What was added while a till had no network, nobody there has looked for. It says by `short_supply_goods_cents` whether any was missing. */
+function withoutUnheardGoods({ cloud, payload }: AuthoredOperation, sale: Sale, sent: JsonRecord): JsonRecord {
+  const { shortPick, ...details } = asRecord(sent.metadata);
+  if (!shortPick || !wasChanged(cloud, sale) || firstNumber(payload.short_supply_goods_cents)) return sent;
+  return { ...sent, metadata: { ...details, shortPick: { ...asRecord(shortPick), lines: [] } } };
+}
+
 /** A till that has heard of the first one sends that back. */
 function isSecondDelivery(authored: AuthoredOperation, before: Row<'transactions'> | undefined): boolean {
   const { fulfillment_status, metadata } = authored.payload;
@@ -492,7 +499,7 @@ function isSecondDelivery(authored: AuthoredOperation, before: Row<'transactions
 
 function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
-  const sent = withOwnSeller(authored, withDateHere(authored));
+  const sent = withOwnSeller(authored, withoutUnheardGoods(authored, sale, withDateHere(authored)));
   const isNews = updateFulfillment(authored.cloud, sale, sent, changedAt(authored));
   const visitId = firstText(sent.fulfillment_visit_id);
   tellOfChangedOrder(authored.cloud, authored.worker, sale, { visitId, isSecond: isSecondDelivery(authored, before) });
