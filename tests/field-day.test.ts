@@ -180,3 +180,15 @@ test('each shop pays for the goods that were rung up for it, though the rep paus
     );
   await expect.poll(() => [paidBy('suame'), paidBy('adwoa')]).toEqual([[{ name: PASTE }], [{ name: NOODLES }]]);
 });
+
+test('whoever is paid off a visit learns whose cash that is, and can begin one for it', async () => {
+  const rep = await shop.openAs('yaw', `/customer/${demoCustomerId('adwoa')}`, ON_THE_ROAD);
+  const note = rep.getByText("belongs in the shop's drawer");
+  await press(rep, 'Record payment');
+  await note.waitFor();
+  await tap(rep, 'Begin visit');
+  await sees(rep, 'Start day first');
+  await tap(rep, 'Start day');
+  await rep.getByLabel('Payment amount').fill('10');
+  expect(await note.count()).toBe(0);
+});

@@ -8,6 +8,7 @@ import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage, firstText } from '#lib/values.ts';
 import { showErrorToast } from '#platform/toast.ts';
+import { visitOfMoney } from '#services/customers/active-visit.ts';
 import {
   buildCollectWrite,
   type CollectType,
@@ -30,9 +31,11 @@ import {
 } from '#services/sales/allocations/lines.ts';
 import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy/policy.ts';
+import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import { Switch } from '#ui/index.ts';
 import { PaymentAllocationPickScreen } from './allocation-pick-screen.tsx';
 import { CollectSheet } from './collect-sheet.tsx';
+import { OffVisitNote } from './off-visit-note.tsx';
 import { useAccountAsTold } from './use-account-as-told.ts';
 
 export interface RecordedPayment {
@@ -64,11 +67,13 @@ interface Pending {
   print: boolean;
 }
 
-async function loadAccount(storeId: string, customerId: string, firstSaleId?: string, db?: LocalDb) {
-  const [customer, methods, debt] = await Promise.all([
+async function loadAccount(props: RecordCustomerPaymentFormProps, db?: LocalDb) {
+  const { storeId, customerId, firstSaleId, visitId } = props;
+  const [customer, methods, debt, openVisitId] = await Promise.all([
     getCustomerById(customerId, db),
     resolveStoreLedgerEnabled(storeId, db),
     listCustomerDebtLines(storeId, customerId, { includeCoveredForCredit: true }, db),
+    visitId ?? visitOfMoney(props, db),
   ]);
   return {
     ...collectFormSnapshot(customer),
@@ -77,6 +82,7 @@ async function loadAccount(storeId: string, customerId: string, firstSaleId?: st
     openDebtCents: totalUnpaidOrderRemainingCents(debt.pickable),
     firstSaleCents: debt.pickable.find(({ saleId }) => saleId === firstSaleId)?.remainingCents,
     methods,
+    isOffVisit: isFieldWorkspace() && openVisitId === null,
   };
 }
 
@@ -96,9 +102,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
     data: account,
     loading,
     error,
-  } = useLocalQuery((db) => loadAccount(storeId, customerId, firstSaleId, db), [storeId, customerId], {
-    once: isTried,
-  });
+  } = useLocalQuery((db) => loadAccount(props, db), [storeId, customerId], { once: isTried });
   const isAsTold = useAccountAsTold(customerId, currencyCode);
   useEffect(() => {
     if (error) showErrorToast(errorMessage(error, 'Customer account is unavailable.'));
@@ -193,6 +197,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
         onMomoPaid={(amountCents) => onRecorded({ type: 'mobile_money', amountCents, print: false, creditTx: null })}
         onClose={props.onCancel}
       >
+        {account?.isOffVisit && <OffVisitNote customerId={customerId} onLeave={props.onCancel} />}
         {creditBudgetCents > 0 && (
           <Switch
             label="Use store credit"
