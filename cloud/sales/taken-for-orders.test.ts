@@ -152,6 +152,7 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
 });
 
 const ofLine = { adjustment_id: packedLineId('order', 'order-line') };
+const packedNow = () => change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
 const ASKED = [/order #ORDER, 5 × [^\n]+$/];
 
 test.each<[string, { takes: number; packs?: number; more?: JsonRecord }, RegExp[]]>([
@@ -160,11 +161,10 @@ test.each<[string, { takes: number; packs?: number; more?: JsonRecord }, RegExp[
   ['has taken others, and leaves it to the manager', { takes: 0 }, ASKED],
   ['has taken others, and says only afterwards that it is packed', { takes: 0, packs: 2 }, ASKED],
 ])('a manager packs an order of which a Sales Rep %s', async (_, { takes, packs, more = {} }, told) => {
-  const packed = () => change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
   await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
-  const late = packed();
+  const late = packedNow();
   for (const turn of [0, 1, 2]) {
-    if (turn === 1) await manager.push(ofSale('order', -5, ofLine), packed());
+    if (turn === 1) await manager.push(ofSale('order', -5, ofLine), packedNow());
     if (turn === takes) await rep.push(ofSale('order', -5, more));
     if (turn === packs) await rep.push(late);
     await pass(5);
@@ -175,17 +175,37 @@ test.each<[string, { takes: number; packs?: number; more?: JsonRecord }, RegExp[
   expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
-const own = { adjustment_id: packedLineId('order', 'order-line') };
+test.each<[string, () => PushedOperation[], () => PushedOperation[], RegExp[]]>([
+  ['packed', () => [packedNow()], () => [], []],
+  ['begun to work on', () => [change('order', { fulfillment_status: 'processing' })], () => [], ASKED],
+  ['left to a manager, who packs it', () => [], () => [packedNow()], ASKED],
+  [
+    'left to a manager, who voids it',
+    () => [],
+    () => [sale('order', 5, { ...LATER, ...AKUA, outcome: 'voided', ...voided(ago(0), {}) })],
+    ASKED,
+  ],
+])('an order is called off, whose goods a Sales Rep has taken and which he has %s', async (_, his, then, told) => {
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  await rep.push(ofSale('order', -5, ofLine), ...his());
+  await pass(24);
+  await manager.push(...then());
+  await manager.call('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  await pass(75);
+  await cashier.push();
+  expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
 test.each<[string, { bags?: number; place?: string; more?: object; stage?: string; others?: number }, RegExp[]]>([
   ['takes it from the warehouse', {}, [/: 50 × [^,]+ from Oforikrom Store, 50 ×/]],
   ['takes all but one from the warehouse', { bags: 49 }, [/: 49 × [^,]+ from Oforikrom Store, 50 ×/]],
-  ['packs it from the warehouse', { more: own, stage: 'packed' }, [/: 50 × [^,]+ from Oforikrom Store, 50 ×/]],
+  ['packs it from the warehouse', { more: ofLine, stage: 'packed' }, [/: 50 × [^,]+ from Oforikrom Store, 50 ×/]],
   [
     'hands it over from a van',
-    { place: 'van', more: own, stage: 'delivered' },
+    { place: 'van', more: ofLine, stage: 'delivered' },
     [/: 50 × [^,]+ from Yaw's stock, 50 ×/],
   ],
-  ['packs it from the floor as well', { place: 'floor', more: own, stage: 'packed' }, []],
+  ['packs it from the floor as well', { place: 'floor', more: ofLine, stage: 'packed' }, []],
   ['packs a part from the warehouse', { bags: 20, others: 30 }, []],
 ])(
   'a manager packs an order from the floor, and a Sales Rep, who has not heard of that, %s',
@@ -197,7 +217,7 @@ test.each<[string, { bags?: number; place?: string; more?: object; stage?: strin
     await cashier.push(sale('order', 50, { ...LATER, ...AKUA }));
     await rep.push(visit('visit'), ofSale('order', -bags, { location_id, ...more }), ...(stage ? [moved(stage)] : []));
     await pass(1);
-    await manager.push(ofSale('order', -others, own), moved('packed'), delivered('order'));
+    await manager.push(ofSale('order', -others, ofLine), moved('packed'), delivered('order'));
     await pass(75);
     await cashier.push();
     expect(await readBy(manager, 'taken_twice')).toEqual(told.map((line) => expect.stringMatching(line)));
@@ -207,10 +227,10 @@ test.each<[string, { bags?: number; place?: string; more?: object; stage?: strin
 
 test('whoever takes most of an order from the warehouse is read about, also where one that he took from the floor stands for what its packer took', async () => {
   await cashier.push(sale('order', 50, { ...LATER, ...AKUA }));
-  await rep.push(ofSale('order', -1, own), ofSale('order', -49, { location_id: DEMO_BUSINESS.warehouseId }));
+  await rep.push(ofSale('order', -1, ofLine), ofSale('order', -49, { location_id: DEMO_BUSINESS.warehouseId }));
   await pass(1);
   const packed = change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
-  await manager.push(ofSale('order', -50, own), packed, delivered('order'));
+  await manager.push(ofSale('order', -50, ofLine), packed, delivered('order'));
   await pass(75);
   await cashier.push();
   const line = /: 50 × [^,]+ from Shop floor, 49 × [^,]+ from Oforikrom Store/;

@@ -103,7 +103,7 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
     return false;
   if (cloud.now() > Date.parse(taken.due_at) - EXPLAINED_WITHIN_MS + SAID_WITHIN_MS) return false;
   // Whoever takes the order on from there sends what their colleague's till has noted.
-  if (asRecord(cloud.db.get('transactions', taken.sale_id)?.metadata).stockCapturedAt === stockCapturedAt) return false;
+  if (capturedAt(cloud, taken.sale_id) === stockCapturedAt) return false;
   save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id });
   return !hasTaken(cloud, taken.sale_id, taken.packed_by);
 }
@@ -154,17 +154,28 @@ function hasLeftTwice(cloud: Cloud, saleId: string): boolean {
   return left.some(({ product_id, gone }) => gone > (sold.get(product_id) ?? 0) + TOLERANCE);
 }
 
-/** Whoever may pack has packed it, unless nobody did. Of an order that is called off they have nothing more to say. */
-export function isUnexplained(cloud: Cloud, { sale_id, user_id, may_pack, packed_by }: Taken): boolean {
+/** Since then everybody's till knows that its goods are to go back on the shelf, if it is called off. */
+const capturedAt = (cloud: Cloud, saleId: string): unknown =>
+  asRecord(cloud.db.get('transactions', saleId)?.metadata).stockCapturedAt;
+
+/** Else whoever has counted since they were taken has missed them. */
+const CAME_BACK_LATER =
+  'SELECT 1 FROM inventory_adjustments WHERE reference_id = ? AND quantity_change > 0 AND created_at > ? LIMIT 1';
+
+/** Whoever may pack has packed it, unless nobody did. */
+export function isUnexplained(cloud: Cloud, taken: Taken): boolean {
+  const { sale_id, user_id, may_pack, packed_by, taken_at } = taken;
   const sale = cloud.db.get('sales', sale_id);
   // Goods may come ahead of the order that they are for, which explains no more than it holds.
   if (goodsOf(cloud, sale_id).length > 0) return true;
   if (!sale || isTakenHome(cloud, sale_id)) return false;
   if (!may_pack || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
-  if (isCalledOff(sale)) return false;
   const isOthers = packed_by !== null && packed_by !== user_id;
   const isByOther = isOthers && (!hasTaken(cloud, sale_id, packed_by) || hasLeftTwice(cloud, sale_id));
-  return isByOther || !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
+  if (isByOther) return true;
+  return isCalledOff(sale)
+    ? !capturedAt(cloud, sale_id) && cloud.db.first(CAME_BACK_LATER, sale_id, taken_at) !== undefined
+    : !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
 }
 
 /** Its goods are in no count, and no customer has them. */
