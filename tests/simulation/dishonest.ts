@@ -6,6 +6,7 @@ import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { walkEachWord } from './cheats/each-word.ts';
 import { BEFORE } from './cheats/honest-day.ts';
 import { planDay } from './cheats/joined-day.ts';
+import { openManagersTill } from './cheats/managers-till.ts';
 import {
   act,
   closeShop,
@@ -17,6 +18,7 @@ import {
   settle,
   tried,
 } from './cheats/shop.ts';
+import { planTillDays, playTillDays } from './cheats/till-days.ts';
 import { planWeeks, playWeeks } from './cheats/weeks.ts';
 import { planDeeds } from './cheats/whole-deeds.ts';
 import { messages, paidForNothing, worth } from './cheats/worth.ts';
@@ -27,11 +29,14 @@ const { values } = parseArgs({
     count: { type: 'string', default: '100' },
     deeds: { type: 'boolean' },
     weeks: { type: 'boolean' },
+    till: { type: 'boolean' },
     words: { type: 'boolean' },
     pairs: { type: 'boolean', default: false },
     story: { type: 'string', default: '' },
   },
 });
+/** Tills write to the console too. */
+const { log } = console;
 const [from, count] = [Number(values.from), Number(values.count)];
 
 /** What a manager gives back stays in the figures that Sales Reps are paid by. */
@@ -48,7 +53,11 @@ const playDay = (steps: Step[]) =>
     return { isLost: isPaidMore || before - worth() > ROUNDING, isSeen: messages() > read };
   });
 
-const [plan, play] = values.weeks ? [planWeeks, playWeeks] : [values.deeds ? planDeeds : planDay, playDay];
+const [plan, play] = values.till
+  ? [planTillDays, playTillDays]
+  : values.weeks
+    ? [planWeeks, playWeeks]
+    : [values.deeds ? planDeeds : planDay, playDay];
 
 async function isLostUnseen(steps: Step[]): Promise<boolean> {
   const { isLost, isSeen } = await play(steps);
@@ -106,6 +115,7 @@ async function playRandomDays(): Promise<number> {
   await openOtherOutlets();
   if (values.weeks) await openHisTill();
   for (const step of BEFORE()) await act(step);
+  if (values.till) await openManagersTill();
   let losses = 0;
   const plans = Array.from({ length: count }, (_, index) => ({ seed: from + index, steps: plan(from + index) }));
   // Each day of the weeks is played once, from the last one back.
@@ -114,11 +124,11 @@ async function playRandomDays(): Promise<number> {
     const steps = await unseenLossIn(planned);
     if (!steps) continue;
     losses += 1;
-    console.log(`Seed ${seed} costs the shop money or goods unseen:`);
+    log(`Seed ${seed} costs the shop money or goods unseen:`);
     // Of weeks, when it was done says as much.
-    for (const step of await shorten(steps)) console.log(`  ${(!values.weeks && step.deed) || JSON.stringify(step)}`);
+    for (const step of await shorten(steps)) log(`  ${(!values.weeks && step.deed) || JSON.stringify(step)}`);
   }
-  console.log(`${losses} of ${count} days cost the shop something unseen.`);
+  log(`${losses} of ${count} days cost the shop something unseen.`);
   return losses;
 }
 
@@ -130,8 +140,8 @@ async function sayEachWordOtherwise(): Promise<number> {
     seed: from,
   });
   const kinds = Map.groupBy(findings, ({ kind }) => kind);
-  for (const [kind, same] of kinds) console.log(`${kind} (${same.length})\n  ${same[0]?.example}`);
-  console.log(`${kinds.size} ways to gain unseen, in ${cases} cases.`);
+  for (const [kind, same] of kinds) log(`${kind} (${same.length})\n  ${same[0]?.example}`);
+  log(`${kinds.size} ways to gain unseen, in ${cases} cases.`);
   return kinds.size;
 }
 

@@ -84,8 +84,9 @@ export function nodeDriver(path?: string): NodeDriver {
     },
     copyFile: () => memory?.file.serialize() ?? null,
     putBack(copy) {
-      memory = openFile();
-      memory.file.deserialize(copy);
+      const { file } = memory ?? openFile();
+      file.deserialize(copy);
+      memory = { file, engine: engineOf(file) };
     },
     async deleteFile() {
       memory = null;

@@ -17,6 +17,12 @@ export const IN_CHARGE: Person[] = ['kwabena', 'abena'];
 /** Each line of a sale is rounded by itself. */
 export const ROUNDING = 5;
 
+/** One of the things that his till offers, as the seed has it. It may sync while he reads what it asks. */
+export interface Errand {
+  seed: number;
+  syncs: 'first' | 'meanwhile' | 'later';
+}
+
 /**
  * `akosua` is a cashier, `yaw` a Sales Rep, `esi` a storekeeper. `kwabena` manages the outlet, on a till that somebody has
  * changed, and `abena` owns it. Where the cloud makes an id, `{transfers}` stands for that of the newest transfer.
@@ -35,6 +41,8 @@ export interface Step {
   call?: [method: string, path: string, body?: object];
   /** A customer pays from their wallet, at once. */
   wallet?: JsonRecord;
+  /** The manager does it on his own till. */
+  errand?: Errand;
 }
 
 /** Noon, so that an hour more or less is the same day. */
@@ -43,20 +51,21 @@ const OPENING = Date.parse('2026-03-04T12:00:00.000Z');
 const SETTLED_AFTER = 80 * HOUR_MS;
 
 let now = OPENING;
-setClock(() => now);
+export const clock = (): number => now;
+setClock(clock);
 setRandomSource(createDice(1).bytes);
 
 const running = await startCloud({ dataFile: ':memory:', test: true, stampsByItself: false });
 const { succeed, till } = cloudCalls(`${running.url}/api`, running.fetch);
 export const { db } = running.cloud;
-export const closeShop = running.close;
+export const { fetch: cloudFetch, close: closeShop } = running;
 
 /** So long ago, by the shop's clock. */
 export const ago = (ms = 0): string => toIso(now - ms);
 
 /** So many days after the first one, if that is still to come. */
-export function waitFor(day: number): void {
-  now = Math.max(now, OPENING + day * DAY_MS);
+export function waitFor(day: number, thenMs = 0): void {
+  now = Math.max(now, OPENING + day * DAY_MS) + thenMs;
 }
 
 async function signIn(
@@ -162,9 +171,11 @@ export async function act(step: Step): Promise<boolean> {
 }
 
 /** What the cloud books by itself comes with later requests. */
+export const bookDue = () => tillOf('abena').push();
+
 export async function settle(): Promise<void> {
   now += SETTLED_AFTER;
-  for (const _ of [1, 2]) await tillOf('abena').push();
+  for (const _ of [1, 2]) await bookDue();
 }
 
 let depth = 0;

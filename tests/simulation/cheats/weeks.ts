@@ -40,7 +40,7 @@ interface Read {
   paid: Figures;
 }
 
-const midnight = (): string => `${ago().slice(0, 10)}T00:00:00.000Z`;
+export const midnight = (): string => `${ago().slice(0, 10)}T00:00:00.000Z`;
 
 function readAtFirst(): Read {
   const month = midnight().replace(/\d+T/, '01T');
@@ -136,8 +136,11 @@ const MARGIN = 32 / 27.5;
 
 const amountIn = (line: string, words: RegExp): number => 100 * Number(words.exec(line)?.[1]?.replaceAll(',', '') ?? 0);
 
+/** In which line somebody is told to look for more money. */
+export const moreIn = (line: string): number => amountIn(line, MORE);
+
 const centsIn = (line: string): number =>
-  amountIn(line, MORE) + MARGIN * (amountIn(line, LOST) - amountIn(line, ACCOUNTED_FOR));
+  moreIn(line) + MARGIN * (amountIn(line, LOST) - amountIn(line, ACCOUNTED_FOR));
 
 const PEOPLE = Object.values(DEMO_PEOPLE).map(({ name }) => name);
 

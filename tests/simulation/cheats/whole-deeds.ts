@@ -24,13 +24,15 @@ import {
 } from '../../../cloud/testing/operations.ts';
 import { atStage, BAG, edit, entry, sold, TO_DELIVER, taken } from './honest-day.ts';
 import { chancesOf } from './random-day.ts';
-import { ago, type Person, type Step } from './shop.ts';
+import { ago, IN_CHARGE, type Person, type Step } from './shop.ts';
 
 /** `at`: when it is done. */
 type Deed = (at: string) => Step;
 
 const [WHOLE, HALF] = [10 * BAG, 5 * BAG];
 const customer_id = demoCustomerId('yaa');
+/** Somebody whom nobody here knows yet. */
+const NEW = { customer_id: 'new-customer' };
 const VISIT = { customer_id, visit_id: 'yaw-visit' };
 const REP = { ...VISIT, cashier_id: DEMO_PEOPLE.yaw.id };
 
@@ -79,6 +81,9 @@ const FIRST: Record<string, Deed> = {
     ),
   'sold for cash': () => cashier(atCounter(), goods()),
   'sold on account': () => cashier(atCounter(ON_ACCOUNT), debt(), goods()),
+  'sold on account to somebody new': () => cashier(atCounter({ ...ON_ACCOUNT, ...NEW }), goods()),
+  'sold from store credit to somebody new': () =>
+    cashier(atCounter(NEW, { creditApplied: WHOLE, amountReceivedCents: 0 }), goods()),
   'sold and paid in part': () => cashier(atCounter({}, IN_PART), debt(WHOLE - 10_000), goods()),
   'sold for a cheque': () =>
     cashier(
@@ -179,8 +184,16 @@ const FURTHER: Record<string, Deed> = {
   'half paid from a wallet': () => ({ person: 'akosua', wallet: { amount_cents: HALF, sale_id: 'sold' } }),
   'noted as paid': () => cashier(sale('sold', 10, { customer_id })),
   'its debt sent late': () => cashier(debt()),
+  'somebody new charged for it': () => cashier(debt(WHOLE, NEW)),
+  'somebody new added': () =>
+    cashier(operation('customers', { id: NEW.customer_id, name: 'Efua', phone: '+233244000111' })),
   'more bought from store credit': () => cashier(...bought('more', {})),
   'more bought from store credit on the visit': () => rep(...bought('van', REP)),
+  'a cheque given for it': () =>
+    cashier(
+      entry('cheque', 'cheque', -WHOLE, cheque('pending')),
+      allocation('cheque', 'sold', WHOLE, { id: 'promised', customer_id, status: 'pending' }),
+    ),
   'the cheque cleared': () => manager({ ...entry('cheque', 'cheque', -WHOLE, cheque('cleared')), operation: 'update' }),
   'the cheque bounced': () => manager({ ...entry('cheque', 'cheque', -WHOLE, cheque('bounced')), operation: 'update' }),
 
@@ -238,10 +251,14 @@ const FURTHER: Record<string, Deed> = {
   },
 };
 
+const ALL = Object.entries(FURTHER);
+/** Those that take nobody in charge. */
+export const BY_OTHERS = ALL.filter(([, tell]) => !IN_CHARGE.includes(tell(ago()).person));
+
 /** Three to five of them after a first, each a minute later. */
-export function planDeeds(seed: number): Step[] {
+export function planDeeds(seed: number, deeds = ALL): Step[] {
   const { pick } = chancesOf(seed);
-  const further = Array.from({ length: pick(3, 4, 5) }, () => pick(...Object.entries(FURTHER)));
+  const further = Array.from({ length: pick(3, 4, 5) }, () => pick(...deeds));
   return [pick(...Object.entries(FIRST)), ...further].map(([deed, tell], minutes) => ({
     deed,
     ...tell(ago(-minutes * MINUTE_MS)),

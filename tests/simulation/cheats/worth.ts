@@ -64,7 +64,7 @@ const CHEAP = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity
   WHERE sale.created_at >= ? AND sale.created_at < ?`;
 
 /** After all that can be dated. */
-const EVER = '~';
+export const EVER = '~';
 
 const beforeToday = (): number => db.number(MONEY, '', TODAY);
 
@@ -96,7 +96,7 @@ const STANDING = {
   asked: () => db.number(STILL_ASKED),
   twice: () =>
     db.number(`SELECT total(again.value ->> 'cents') FROM transactions t, json_each(t.metadata, '$.paidTwice') again
-      WHERE t.${OURS} AND again.value ->> 'byCustomer' IS NULL`),
+      WHERE t.${OURS} AND again.value ->> 'byCustomer' IS NULL AND again.value ->> 'end' IS NOT 'came_back'`),
 };
 
 /** What counts on a day: people read of it once that is over. */
@@ -127,11 +127,14 @@ export const messages = (): number =>
     JOIN store_members reader ON reader.id = r.member_id
     WHERE reader.${OURS} AND reader.role IN ('owner', 'manager') AND m.type NOT IN ('earlier_cash', 'taken_orders', 'withdrawn_goods')`);
 
+/** Goods whose customer has never come, under Payment issues. */
+export const openCases = (): number => db.number('SELECT count(*) FROM unknown_debtors');
+
 /** With the payments that wait for them. */
 export const told = (): number =>
   messages() +
   db.number("SELECT count(*) FROM messages WHERE type = 'taken_orders'") +
-  db.number('SELECT count(*) FROM unknown_debtors') +
+  openCases() +
   db.number('SELECT count(*) FROM charges WHERE flagged') +
   PARTS.twice() +
   PARTS.cheap();
