@@ -47,6 +47,12 @@ export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
   gather(cloud, news, ROWS_COME_WITHIN_MS);
 }
 
+const TOLD = "SELECT 1 FROM told_of_orders WHERE id > ?1 || ':' AND id < ?1 || ';' AND id LIKE '% missing' LIMIT 1";
+
+/** Whether those who run the outlet read, or are about to, what its customer has yet to get. */
+export const isMissingTold = ({ db }: Cloud, { id }: Sale): boolean =>
+  db.first(TOLD, id) !== undefined || db.find('gathered_news', { kind: type, about: id }) !== undefined;
+
 /** Each waits for its own goods, and so comes alone. */
 export function tellOfPackedAsItWas(cloud: Cloud, { by, about, news: [packed] }: Gathered): void {
   const sale = cloud.db.get('sales', about);

@@ -156,6 +156,24 @@ test.each([
   },
 );
 
+test.each([
+  ['takes one bag of it off the shelf', [-1]],
+  ['takes all of it, and puts four bags back', [-5, 4]],
+])(
+  'whoever is paid for one bag of an order that nobody has changed is said to have taken too little, though their till %s',
+  async (_, moves) => {
+    const debt = { id: codBookingDebitIdForSale('order'), transaction_id: 'order' };
+    await cashier.push(sale('order', 5, { ...AKUA, ...AT_DOOR }), ledgerRow('debit', 16_000, debt));
+    for (const quantity of moves) await rep.push(ofSale('order', quantity));
+    const id = codCollectCreditIdForSale('order', 0);
+    const paid = ledgerRow('payment', -3200, { id, transaction_id: 'order' });
+    await rep.push(paid, allocation(id, 'order', 3200), delivered('order', { stockCapturedAt: ago(0) }));
+    await cloud.advanceClock(HOUR_MS / 4);
+    for (const _ of 'ab') await rep.push();
+    expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringContaining('₵128.00 of order #ORDER')]);
+  },
+);
+
 const KOFI = { customer_id: demoCustomerId('kofi') };
 
 test('what an order lacks in money or goods is read about, though another order needs the ids of both', async () => {

@@ -23,6 +23,7 @@ import { tellOfMadeUp } from '../messages/made-up.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
+import { isMissingTold } from './delivered-in-vain.ts';
 import { costliestOf, ROUNDING_CENTS } from './lines.ts';
 import { packedBesides } from './order-stock.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -112,15 +113,13 @@ function sharedSince(cloud: Cloud, sale_id: string, handedOverAt: string): numbe
   );
 }
 
-/** What was added to it while somebody without a network brought it as it was: nobody could ask for that. */
-const addedUnheardCents = (cloud: Cloud, sale: Sale): number =>
-  costliestOf(
-    cloud,
-    sale.id,
-    packedBesides(cloud, sale, null).flatMap(({ product_id, quantity }) =>
-      quantity < 0 ? { product_id, base_quantity: quantity } : [],
-    ),
-  );
+/** What was added to it while somebody without a network brought it as it was: nobody could ask for that, and others bring it now. */
+function addedUnheardCents(cloud: Cloud, sale: Sale): number {
+  const added = packedBesides(cloud, sale, null).filter(({ quantity }) => quantity < 0);
+  if (added.length === 0 || !isMissingTold(cloud, sale)) return 0;
+  const lines = added.map(({ product_id, quantity }) => ({ product_id, base_quantity: quantity }));
+  return costliestOf(cloud, sale.id, lines);
+}
 
 interface Owed {
   cents: number;
