@@ -353,3 +353,28 @@ test.each([
     expect([waits + account - (await owed()), inDrawers() - cash]).toEqual([(10 - found) * 3200, 0]);
   },
 );
+
+test.each([
+  ['packed whole is a case, decided before it was packed', 'cash', 10, ['decided', 'packed'], 1],
+  ['packed whole is a case, decided after it was packed', 'cash', 10, ['packed', 'decided'], 1],
+  ['packed whole is a case, also as store credit', 'store_credit', 10, ['packed', 'decided'], 1],
+  ['packed without them is none', 'cash', 4, ['packed', 'decided'], 0],
+])('a waiting refund for missing goods of an order that was %s', async (_, way, found, turns, cases) => {
+  await cashier.push(sale('order', 10, { ...AKUA, ...LATER }));
+  const refund = shortRefundOf('order', 6, { ...AKUA, payment_method: 'mobile_money' });
+  const { id } = refund.payload.transaction;
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: found }];
+  const packed = { stockCapturedAt: ago(0), deliveredAt: ago(0), ...(found < 10 && { shortPick: { lines } }) };
+  const decidedRefund = { at: ago(0), way, cents: 19_200 };
+  const decided = { refundMethod: way, refundedBy: { [way]: 19_200 }, decidedRefund };
+  const rows = {
+    packed: [ofSale('order', -found), delivered('order', packed)],
+    decided: [operation('transactions', { transaction: { id, payment_method: way, metadata: decided } }, 'update')],
+  };
+  await rep.push(refund);
+  for (const turn of turns) await (turn === 'packed' ? rep : manager).push(...rows[turn as keyof typeof rows]);
+  await pass(1);
+  await cashier.push();
+  const { paidTwice = {} } = (await cloud.row('transactions', id)).metadata;
+  expect(Object.keys(paidTwice)).toHaveLength(cases);
+});

@@ -396,6 +396,8 @@ export const transactions: EntityHandler = {
       correctShortRefund(cloud, orderId);
       noteRefundOfPacked(cloud, orderId);
     }
+    // Until somebody has decided, no money has gone back.
+    if (known && isShortRefund(known) && isDecision(known, sent)) noteRefundOfPacked(cloud, known.payment_ref);
     if (wasRemovedUnseen(authored, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, actor, id);
     settle?.();
     if (known && asRecord(asRecord(sent.metadata).void).at) closeGivenBack(cloud, id, sent.metadata);
