@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { addToCart, chooseTender, finishSale, goTo, payCash, press, sees, syncByKey } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 import { DEMO_BUSINESS, demoCustomerId, demoProductId } from '../cloud/demo/business.ts';
+import { AT_DOOR, sale } from '../cloud/testing/operations.ts';
 
 const shop = useShop({ yaw: 'adum', abena: 'adum' });
 const ON_THE_ROAD = {
@@ -191,4 +192,23 @@ test('whoever is paid off a visit learns whose cash that is, and can begin one f
   await tap(rep, 'Start day');
   await rep.getByLabel('Payment amount').fill('10');
   expect(await note.count()).toBe(0);
+});
+
+test('a Sales Rep who packs an order from their list says whether its goods leave the shop floor or their van', async () => {
+  const customer = { customer_id: demoCustomerId('suame') };
+  const phone = await shop.cloud.signIn('yaw');
+  const { payload, ...row } = sale('order', 2, { ...AT_DOOR, ...customer });
+  const items = [{ ...payload.items[0], product_id: demoProductId('NP-117'), product_name: PASTE }];
+  expect(await phone.push({ ...row, payload: { ...payload, items } })).toMatchObject([{ success: true }]);
+  const before = inVan('NP-117') ?? 0;
+
+  const page = await shop.openAs('yaw', '/orders', ON_THE_ROAD);
+  await syncByKey(page);
+  await goTo(page, '/serve?saleId=order');
+  await page.getByRole('radio', { name: 'Shop floor', checked: true }).waitFor();
+  await page.getByRole('radio', { name: "Yaw's stock" }).click();
+  await press(page, 'Got everything');
+  await sees(page, 'Stock deducted');
+  await syncByKey(page);
+  await expect.poll(() => inVan('NP-117')).toBe(before - 2);
 });

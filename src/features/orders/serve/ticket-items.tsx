@@ -1,10 +1,13 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { suppliedLineCents } from '#lib/trade/orders/short-supply.ts';
 import { firstText } from '#lib/values.ts';
+import { readOwnVan } from '#services/sales/fulfillment/tickets/own-van.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
-import { Button, Card, Checkbox, Icon, Row, Section, Text } from '#ui/index.ts';
+import { Button, Card, Checkbox, Icon, Row, Section, Segmented, Stack, Text } from '#ui/index.ts';
 import styles from '../queue.module.css';
 import { isShortOf, type SupplyDrafts, SupplyLine } from '../supply-line.tsx';
 import { effectiveFulfilQty, isPartialFulfilment, orderedLineQty } from './line-supply.ts';
@@ -89,7 +92,30 @@ export function TicketItems({
   );
 }
 
-export function GoodsButtons({ ticket, drafts, commands: { run, busy } }: GoodsProps) {
+const FLOOR = 'floor';
+
+/** For whoever has a van: what leaves the wrong record is missed at the next count. */
+function useGoodsFrom(ticket: FulfilmentTicket, { viewer }: ServeQueue) {
+  const [from, setFrom] = useState(FLOOR);
+  const { data: van } = useLocalQuery((db) => readOwnVan(ticket, viewer.userId, db), [ticket, viewer.userId]);
+  const vanId = van?.holdsAll && from === van.id ? van.id : undefined;
+  const choice = van && ticket.goods.kind === 'deferred' && (
+    <Segmented
+      fullWidth
+      label="Goods from"
+      options={[
+        { id: FLOOR, label: 'Shop floor' },
+        { id: van.id, label: van.name, disabled: !van.holdsAll },
+      ]}
+      value={vanId ?? FLOOR}
+      onChange={setFrom}
+    />
+  );
+  return { vanId, choice };
+}
+
+export function GoodsButtons({ ticket, drafts, queue, commands: { run, busy } }: GoodsProps & { queue: ServeQueue }) {
+  const { vanId, choice } = useGoodsFrom(ticket, queue);
   const disabled = busy || isBlocked(ticket);
   const overrides = overridesOf(ticket, drafts);
   const isShort = isPartialFulfilment(ticket.lines, overrides);
@@ -98,21 +124,29 @@ export function GoodsButtons({ ticket, drafts, commands: { run, busy } }: GoodsP
     fulfilledSelectedQuantity: effectiveFulfilQty(line, overrides[line.id]),
     shortReason: firstText(drafts.of(ticket.id, line.id).reason) ?? 'unavailable',
   }));
-  return (
+  const buttons = (
     <Row gap="sm" grow className={styles.even}>
       <Button
         size="lg"
         title="Can't supply some"
         variant="outline"
         disabled={disabled || !isShort}
-        onPress={() => run({ type: 'confirm_goods', lines })}
+        onPress={() => run({ type: 'confirm_goods', lines, vanId })}
       />
       <Button
         size="lg"
         title="Got everything"
         disabled={disabled || isShort}
-        onPress={() => run({ type: 'confirm_goods' })}
+        onPress={() => run({ type: 'confirm_goods', vanId })}
       />
     </Row>
+  );
+
+  if (!choice) return buttons;
+  return (
+    <Stack gap="sm">
+      {choice}
+      {buttons}
+    </Stack>
   );
 }

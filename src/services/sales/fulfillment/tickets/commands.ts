@@ -29,13 +29,18 @@ interface CommandRequest {
   stockSourceType?: StockSource['sourceType'];
 }
 
+const sourceOf = ({ command, stockLocationId, stockSourceType }: CommandRequest): StockSource =>
+  command.type === 'confirm_goods' && command.vanId
+    ? { locationId: command.vanId, sourceType: 'agent_bag' }
+    : { locationId: stockLocationId, sourceType: stockSourceType };
+
 const stepOf = (ticket: FulfilmentTicket, request: CommandRequest) => ({
   saleId: ticket.id,
   storeId: ticket.storeId,
   actorId: request.viewer.userId,
   isPos: ticket.authority.kind === 'local',
   fulfillmentVisitId: request.fulfillmentVisitId,
-  stockSource: { locationId: request.stockLocationId, sourceType: request.stockSourceType },
+  stockSource: sourceOf(request),
 });
 
 function effectsOf({ stage }: FulfilmentTicket, outcome: TransitionOutcome): TicketEffect[] {

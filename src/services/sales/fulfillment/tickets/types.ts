@@ -51,7 +51,8 @@ export interface TicketLine {
 }
 
 export type TicketCommand =
-  | { type: 'confirm_goods'; lines?: readonly ShortPickLine[] }
+  /** `vanId`: they are taken out of that van, and not off the shop's floor. */
+  | { type: 'confirm_goods'; lines?: readonly ShortPickLine[]; vanId?: string }
   /**
    * `onTerminal`: a card was approved on the shop's own terminal, which the ticket does not offer by itself. `sums`: what
    * the customer was asked for; without it all that is outstanding is recorded.
