@@ -30,7 +30,7 @@ export function tellInVain(
     by,
     type,
     subject: `Called off or changed, but packed by ${name}`,
-    body: `${name} had no network, and packed these orders as they were before they were called off or changed. Stock and accounts go by what they are now. Please ask the customers what they have. What is too much or still lies packed goes back on the shelf, or is rung up once more. What is missing is brought to them, or taken back with a return.`,
+    body: `${name} had no network, and packed these orders as they were before they were called off or changed. Stock and accounts go by what they are now. Please ask the customers what they have. What is too much or still lies packed goes back on the shelf, or is rung up once more. What is missing is brought to them, and rung up if it is not charged, or else taken back with a return.`,
     at,
     line: `order ${saleNumber(cloud, id)}, ${what}`,
   };

@@ -112,7 +112,7 @@ const [CUT, GROWN, SWAPPED] = [
 
 test.each([
   ['was cut', CUT, 5, / 3 × Perfumed rice 1 kg too much$/],
-  ['has grown', GROWN, 5, / 3 × Perfumed rice 1 kg missing$/],
+  ['has grown', GROWN, 5, / 3 × Perfumed rice 1 kg missing and not charged$/],
   ['has other goods', SWAPPED, 5, / 5 × Perfumed rice 1 kg too much, 1 × Bleach 500 ml missing$/],
   ['was cut, but less of it was found', CUT, 2, null],
   ['has grown, but less of it was found', GROWN, 2, null],
@@ -152,7 +152,7 @@ test.each([
     );
     await cloud.advanceClock(HOUR_MS / 4);
     for (const _ of 'ab') await rep.push();
-    expect(await readBy(manager)).toEqual([expect.stringMatching(/ 1 × [^\n]+ missing$/)]);
+    expect(await readBy(manager)).toEqual([expect.stringMatching(/ 1 × [^\n]+ missing( and not charged)?$/)]);
   },
 );
 

@@ -14,6 +14,7 @@ import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
+import { tellInVain } from './delivered-in-vain.ts';
 import { letPaidUnheardWait } from './late-payments.ts';
 import { baseOf, foundIn, hasShortPickDecision, orderedLinesOf, TOLERANCE } from './lines.ts';
 import { forgetFound, noteFound } from './order-packers.ts';
@@ -86,6 +87,9 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
   awaitGoods(cloud, id, at);
 }
 
+/** Why goods are missing that were added to an order while somebody without a network packed it. People read it with the line. */
+export const ORDERED_LATER = 'ordered later';
+
 /** The shelves that this product was taken from for it, or else where its goods were to come from. */
 function shelvesOf(cloud: Cloud, sale: Sale, product_id: string | null) {
   const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id, product_id });
@@ -95,6 +99,10 @@ function shelvesOf(cloud: Cloud, sale: Sale, product_id: string | null) {
   return [...ids].flatMap((id) => cloud.db.get('inventory_locations', id) ?? []);
 }
 
+/** In base units. */
+const missingOf = (lines: readonly Row<'sale_items'>[]): number =>
+  sumBy(lines, (line) => (line.unavailable_selected_quantity ?? 0) * (line.conversion_factor || 1));
+
 /**
  * Their money goes back or is not asked for. Where the stock record had enough of them, it is wrong, or somebody has them: those
  * who run the outlet read which to count.
@@ -103,9 +111,16 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id, sent_by }: Row<'a
   const sale = cloud.db.get('sales', id);
   const store = cloud.db.get('stores', sale?.store_id);
   if (!sale || !store) return;
-  const lines = orderedLinesOf(cloud, id);
+  const isLater = ({ short_reason }: Row<'sale_items'>) => short_reason === ORDERED_LATER;
+  const [added = [], lines = []] = [true, false].map((later) =>
+    orderedLinesOf(cloud, id).filter((line) => isLater(line) === later),
+  );
+  if (added.length > 0) {
+    const names = added.map((line) => `${quantityText(missingOf([line]))} × ${line.product_name}`);
+    tellInVain(cloud, sale, { by: user_id, at, what: `${names.join(', ')} missing and not charged` });
+  }
   const goods = [...Map.groupBy(lines, ({ product_id }) => product_id)].flatMap(([productId, own]) => {
-    const missing = sumBy(own, (line) => (line.unavailable_selected_quantity ?? 0) * (line.conversion_factor || 1));
+    const missing = missingOf(own);
     const product = missing > 0 && cloud.db.get('products', productId);
     const shelves = product ? shelvesOf(cloud, sale, product.id) : [];
     const had = sumBy(shelves, (shelf) => stockBefore(cloud, shelf, String(productId), at, id));

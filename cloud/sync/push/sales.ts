@@ -50,7 +50,7 @@ import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice, isDecision, isWaiting } from '../../sales/provider-refunds.ts';
 import { isExchange, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { cashAtTill, isCalledOff, isTakenHome, type Sale } from '../../sales/sale-state.ts';
-import { isPickDecided } from '../../sales/short-pick.ts';
+import { isPickDecided, ORDERED_LATER } from '../../sales/short-pick.ts';
 import {
   correctShortRefund,
   endRefundOfPacked,
@@ -483,11 +483,16 @@ function withOwnSeller({ worker }: AuthoredOperation, sent: JsonRecord): JsonRec
   return isOthers ? omit(sent, ['cashier_id']) : sent;
 }
 
-/** What was added while a till had no network, nobody there has looked for. It says by `short_supply_goods_cents` whether any was missing. */
-function withoutUnheardGoods({ cloud, payload }: AuthoredOperation, sale: Sale, sent: JsonRecord): JsonRecord {
-  const { shortPick, ...details } = asRecord(sent.metadata);
-  if (!shortPick || !wasChanged(cloud, sale) || firstNumber(payload.short_supply_goods_cents)) return sent;
-  return { ...sent, metadata: { ...details, shortPick: { ...asRecord(shortPick), lines: [] } } };
+/**
+ * A till says by `short_supply_goods_cents` whether anything was missing, as far as it knew the order. Nobody has missed what was added
+ * unheard.
+ */
+function withOrderedLater({ cloud, payload }: AuthoredOperation, sale: Sale, sent: JsonRecord): JsonRecord {
+  const details = asRecord(sent.metadata);
+  const shortPick = asRecord(details.shortPick);
+  if (!details.shortPick || !wasChanged(cloud, sale) || firstNumber(payload.short_supply_goods_cents)) return sent;
+  const lines = asRecords(shortPick.lines).map((line) => ({ ...line, shortReason: ORDERED_LATER }));
+  return { ...sent, metadata: { ...details, shortPick: { ...shortPick, lines } } };
 }
 
 /** A till that has heard of the first one sends that back. */
@@ -501,7 +506,7 @@ function isSecondDelivery(authored: AuthoredOperation, before: Row<'transactions
 
 function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
-  const sent = withOwnSeller(authored, withoutUnheardGoods(authored, sale, withDateHere(authored)));
+  const sent = withOwnSeller(authored, withOrderedLater(authored, sale, withDateHere(authored)));
   const isNews = updateFulfillment(authored.cloud, sale, sent, changedAt(authored));
   const visitId = firstText(sent.fulfillment_visit_id);
   tellOfChangedOrder(authored.cloud, authored.worker, sale, { visitId, isSecond: isSecondDelivery(authored, before) });
