@@ -1200,16 +1200,30 @@ test.each<[string, ((deviceId: string) => Promise<unknown>)?]>([
   expect((await cloud.row('transactions', 'order')).visit_id).toBe('visit');
 });
 
-test.each([
-  ["at the shop's till lies in the drawer", () => cloud.signIn('yaw', 'adum', cashier.deviceId), 16_000],
-  // They deliver it on their way, and need not begin a visit for that.
-  ['on their phone is with them', async () => rep, 0],
-])('what a Sales Rep is paid the next day for an order that they have booked %s', async (_, signIn, cents) => {
-  await cashier.push(sale('sold'));
-  await rep.push(ended('visit', 1), sale('order', 5, { ...AT_DOOR, visit_id: 'visit' }));
-  await pass(24);
-  await (await signIn()).succeed('POST', '/payments/sales/order/settle-cash', {});
-  expect(inDrawer('order')).toBe(cents);
+describe.each([
+  ['on no account, by a call', false, true],
+  ["on its customer's account, by a call", true, true],
+  ["on its customer's account, by a till", true, false],
+])('an order that a Sales Rep has booked is paid the next day: %s', (_, hasAccount, isCalled) => {
+  test.each([
+    ["to them at the shop's till, and in the drawer", () => cloud.signIn('yaw', 'adum', cashier.deviceId), 16_000],
+    // They deliver it on their way, and need not begin a visit for that.
+    ['to them on their phone, and with them', async () => rep, 0],
+    ['to a cashier, and in the drawer', async () => cashier, 16_000],
+  ])('%s', async (_, signIn, cents) => {
+    await cashier.push(sale('sold'));
+    const debt = { id: codBookingDebitIdForSale('order'), transaction_id: 'order' };
+    await rep.push(
+      ended('visit', 1),
+      sale('order', 5, { ...AT_DOOR, ...(hasAccount && AKUA), visit_id: 'visit' }),
+      ...(hasAccount ? [ledgerRow('debit', 16_000, debt)] : []),
+    );
+    await pass(24);
+    const till = await signIn();
+    if (isCalled) await till.succeed('POST', '/payments/sales/order/settle-cash', {});
+    else await till.push(ledgerRow('payment', -16_000, { transaction_id: 'order' }));
+    expect(inDrawer('order')).toBe(cents);
+  });
 });
 
 test('what a Sales Rep is paid in the shop lies there, though their visit is still open and the till has named it', async () => {

@@ -13,7 +13,7 @@ import { visitPaidOn } from '../field/visits.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { tellOfOthersCustomer } from '../messages/taken-orders.ts';
 import { chargeAwaited } from '../sales/account-debts.ts';
-import { notePaidAtDoor } from '../sales/late-payments.ts';
+import { bookedOnVisit, notePaidAtDoor } from '../sales/late-payments.ts';
 import { isCalledOff, isPaidFor, refreshSale, type Sale } from '../sales/sale-state.ts';
 import { laterNotes } from '../sales/transactions.ts';
 import { countAsOwed } from '../sales/unknown-debtors.ts';
@@ -92,7 +92,7 @@ function payOffAccount(call: WorkCall, sale: Sale): boolean {
     amount_cents: -pickableCents,
     notes: firstText(body.notes) ?? 'Paid in cash',
     recorded_by: actor.userId,
-    visit_id: visit?.id ?? null,
+    visit_id: visit?.id ?? bookedOnVisit(cloud, sale) ?? null,
     request_key: isRepeat ? null : request_key,
   });
   if (!visit) awaitNamedVisit(call, { paymentId: payment.id });

@@ -67,14 +67,24 @@ export const isPaidOrCalledOff = (cloud: Cloud, order: Transaction): boolean =>
 export const cutUnheardCents = (cloud: Cloud, saleId: string): number =>
   Math.max(cutCents(cloud, saleId), cutSinceCents(cloud.db.get('sales', saleId)?.source));
 
+/** What Sales Reps are paid for an order that they had booked on a visit is with them. Undefined where it is not theirs. */
+export function bookedOnVisit(
+  cloud: Cloud,
+  { visit_id, store_id }: Pick<Transaction, 'visit_id' | 'store_id'>,
+): string | null | undefined {
+  const booked = cloud.db.get('agent_visits', visit_id);
+  if (!booked || booked.agent_user_id !== cloud.workerId || !goesOnVisits(cloud, store_id, booked.agent_user_id))
+    return undefined;
+  return isPaidInShop(cloud, booked) ? null : visit_id;
+}
+
 /** On which visit its money came in, and so who has it: an order that a Sales Rep has booked may be paid at the counter. */
-function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transaction, paidAt: string): string | null {
+function paidOnVisit(cloud: Cloud, order: Transaction, paidAt: string): string | null {
+  const { visit_id, store_id, customer_id } = order;
   const agent_user_id = cloud.workerId;
   if (!agent_user_id) return visit_id;
-  const booked = cloud.db.get('agent_visits', visit_id);
-  if (booked?.agent_user_id === agent_user_id && goesOnVisits(cloud, store_id, agent_user_id))
-    return isPaidInShop(cloud, booked) ? null : visit_id;
-  return visitPaidOn(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null;
+  const own = bookedOnVisit(cloud, order);
+  return own === undefined ? (visitPaidOn(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null) : own;
 }
 
 const BY_CARD = ['card_paid_cents', 'cardPaidAt', 'cardPaidBy'];

@@ -48,6 +48,7 @@ import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount, standInFor } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
+import { bookedOnVisit } from '../../sales/late-payments.ts';
 import { ROUNDING_CENTS } from '../../sales/lines.ts';
 import { evenOutMissingCredit } from '../../sales/off-the-debt.ts';
 import { hasMissedGoods } from '../../sales/order-packers.ts';
@@ -470,6 +471,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   // A debt of somebody else would pass for that of the sale, and its customer owe nothing.
   const isForOthers = (isPayment || type === 'debit') && sale && !isCustomerOf(authored, sale);
   const visit = cloud.db.get('agent_visits', firstText(facts.visit_id));
+  const order = isForOthers ? undefined : cloud.db.get('transactions', saleId);
   const customer_id = holderOf(authored, saleId);
   // What is kept back of a void's cash has never left whoever had taken it on the visit.
   const isAtShop = () =>
@@ -483,6 +485,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     ...((isAfterOldVoid || isForOthers) && { transaction_id: null }),
     // Their visit may still be open as they are back in the shop.
     ...(isPayment && isAtShop() && { visit_id: null }),
+    ...(isPayment && order && !visit && { visit_id: bookedOnVisit(cloud, order) }),
     ...(clearing !== null && {
       cheque_details: withStepsSoFar(authored, clearing, firstText(timed.created_at) ?? undefined),
     }),

@@ -22,22 +22,30 @@ interface MoneyTaken {
   customerId?: string | null;
   /** Who took it. */
   recordedBy?: string | null;
+  /** The visit on which the order was booked that it pays. */
+  bookedOn?: string | null;
+}
+
+/** One that was left open overnight is over. */
+async function isOfToday({ store_id, started_at }: Row<'agent_visits'>, db: LocalDb): Promise<boolean> {
+  const outlet = await getRow('store_settings', store_id, db);
+  const dayOf = (ms: number) => businessDateInTimezone(ms, resolveStoreTimezone(outlet?.timezone));
+  return dayOf(parseTimeMs(started_at) ?? 0) === dayOf(nowMs());
 }
 
 /**
  * The visit that a customer's money belongs to, on whatever screen it is taken: the one that its taker has open with
- * them. One that was left open overnight is over.
+ * them, or else the one on which they had booked the order.
  */
 export async function visitOfMoney(
-  { storeId, customerId, recordedBy }: MoneyTaken,
+  { storeId, customerId, recordedBy, bookedOn }: MoneyTaken,
   db?: LocalDb,
 ): Promise<string | null> {
   if (!customerId || !recordedBy) return null;
   return withLocalDb(async (db) => {
     const visit = await readActiveVisit(storeId, recordedBy, db);
-    if (visit?.customer_id !== customerId) return null;
-    const outlet = await getRow('store_settings', storeId, db);
-    const dayOf = (ms: number) => businessDateInTimezone(ms, resolveStoreTimezone(outlet?.timezone));
-    return dayOf(parseTimeMs(visit.started_at) ?? 0) === dayOf(nowMs()) ? visit.id : null;
+    if (visit?.customer_id === customerId && (await isOfToday(visit, db))) return visit.id;
+    const booked = bookedOn ? await getRow('agent_visits', bookedOn, db) : null;
+    return booked?.agent_user_id === recordedBy ? booked.id : null;
   }, db);
 }

@@ -34,8 +34,9 @@ interface Payer {
   customerId: string;
   storeId: string;
   recordedBy?: string | null;
-  /** By default the one that the taker has open with the customer. */
+  /** By default the one that the taker has open with the customer, or on which they had booked the order. */
   visitId?: string | null;
+  bookedOn?: string | null;
 }
 
 interface Money {

@@ -1,6 +1,8 @@
 // Cash that is confirmed by a call. A Sales Rep's is work of their visit, also before that has gone up.
 
 import { expect, test } from 'vitest';
+import { HOUR_MS, toIso } from '#lib/time.ts';
+import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { visitHasWork } from '#services/field/agent-visit-service.ts';
 import { startDutySession } from '#services/field/duty-session-service.ts';
 import { beginVisit } from '#services/field/visits/begin-visit.ts';
@@ -11,10 +13,11 @@ import { save } from '../../../../cloud/core/rows.ts';
 import { lineOf, record } from '../../../../cloud/demo/record-sale.ts';
 import { stageMetadata } from '../../../../cloud/sales/stages.ts';
 import { floorId } from '../../../../cloud/stock/locations.ts';
+import { AT_DOOR, ledgerRow, operation, sale } from '../../../../cloud/testing/operations.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
-import { confirmMarketplaceCodPayment } from './settlement.ts';
+import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from './settlement.ts';
 
-const { cloud, sync, storeId } = useSyncedDevice('yaw');
+const { cloud, db, sync, storeId } = useSyncedDevice('yaw');
 
 /** A marketplace's, to be paid at the door. */
 function placeOrder(): string {
@@ -51,6 +54,26 @@ test.each([
   await cloud.clearRules();
   await sync();
   expect(cloud.cloud.db.column('SELECT place FROM money_movements WHERE sale_id = ?', id)).toEqual(['rep']);
+});
+
+test('a Sales Rep who delivers what they had booked has its cash, though no visit is open', async () => {
+  const [phone, customer_id] = [await cloud.signIn('yaw'), demoCustomerId('akua')];
+  const [started_at, ended_at] = [toIso(cloud.cloud.now() - HOUR_MS), cloud.cloud.nowIso()];
+  const visit = { id: 'visit', agent_user_id: phone.userId, customer_id, status: 'ended', started_at, ended_at };
+  const debt = { customer_id, id: codBookingDebitIdForSale('order'), transaction_id: 'order' };
+  await phone.push(
+    operation('agent_visits', visit),
+    sale('order', 5, { ...AT_DOOR, customer_id, visit_id: 'visit' }),
+    ledgerRow('debit', 16_000, debt),
+  );
+  await sync();
+  await settleOutstandingSalePayment({ saleId: 'order', storeId, collectType: 'cash', recordedBy: phone.userId });
+  const paid = await db.first(
+    "SELECT visit_id FROM credit_transactions WHERE transaction_id = 'order' AND type = 'payment'",
+  );
+  expect(paid).toEqual({ visit_id: 'visit' });
+  await sync();
+  expect(cloud.cloud.db.column("SELECT place FROM money_movements WHERE sale_id = 'order'")).toEqual(['rep']);
 });
 
 test('whoever is paid what an order cost before a colleague packed it short is asked again', async () => {

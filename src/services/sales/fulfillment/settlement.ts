@@ -176,7 +176,7 @@ async function collectOnDelivery(db: LocalDb, sale: SettlementSale, input: Settl
   if (!holderId || cents === 0) return null;
   const type = entryTypeOf(input);
   const id = await freeCollectId(db, sale.id);
-  const visitId = await visitOfMoney({ storeId, customerId: holderId, recordedBy }, db);
+  const visitId = await visitOfMoney({ storeId, customerId: holderId, recordedBy, bookedOn: sale.visit_id }, db);
   const entry = { ...paidBy(input, usual), id, recordedBy, visitId, transactionId: sale.id };
   const collected = await recordCreditTransaction(holderId, storeId, -cents, type, entry, db);
   await insertPaymentAllocationRowsInTxn(db, {
@@ -256,7 +256,14 @@ async function payOntoAccount(
   const lines = input.allocationLines?.length
     ? input.allocationLines
     : await resolveDefaultAllocationLines(storeId, customer.id, amountCents, { prioritizeSaleId: saleId }, db);
-  const payment = { customerId: customer.id, storeId, amountCents, recordedBy, chequeDetails: cheque };
+  const payment = {
+    customerId: customer.id,
+    storeId,
+    amountCents,
+    recordedBy,
+    bookedOn: sale.visit_id,
+    chequeDetails: cheque,
+  };
   const creditTransaction = await recordCustomerPaymentWithAllocations(
     { ...payment, ...paidBy(input, ACCOUNT_NOTES[type]), type, allocationLines: lines },
     db,
