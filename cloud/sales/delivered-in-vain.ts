@@ -47,22 +47,21 @@ export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
   gather(cloud, news, ROWS_COME_WITHIN_MS);
 }
 
-const TOLD = "SELECT 1 FROM told_of_orders WHERE id > ?1 || ':' AND id < ?1 || ';' AND id LIKE '% missing' LIMIT 1";
-
-/** Whether those who run the outlet read, or are about to, what its customer has yet to get. */
-export const isMissingTold = ({ db }: Cloud, { id }: Sale): boolean =>
-  db.first(TOLD, id) !== undefined || db.find('gathered_news', { kind: type, about: id }) !== undefined;
+/** Below 0 is what is missing of the order as it is now, by what this person took. */
+export function differingGoods(cloud: Cloud, sale: Sale, by: string) {
+  const besides = [...packedBesides(cloud, sale, by), ...takenBesides(cloud, sale, by)];
+  return [...Map.groupBy(besides, ({ product_id }) => product_id)].flatMap(([product_id, parts]) => {
+    const quantity = withoutDust(sumBy(parts, (part) => part.quantity));
+    return quantity === 0 ? [] : { product_id, name: parts[0]?.name, quantity };
+  });
+}
 
 /** Each waits for its own goods, and so comes alone. */
 export function tellOfPackedAsItWas(cloud: Cloud, { by, about, news: [packed] }: Gathered): void {
   const sale = cloud.db.get('sales', about);
   if (!packed || !sale || isCalledOff(sale)) return;
-  const besides = [...packedBesides(cloud, sale, by), ...takenBesides(cloud, sale, by)];
-  const goods = [...Map.groupBy(besides, ({ name }) => name)].flatMap(([name, parts]) => {
-    const quantity = withoutDust(sumBy(parts, (part) => part.quantity));
-    return quantity === 0
-      ? []
-      : `${quantityText(Math.abs(quantity))} × ${name} ${quantity > 0 ? 'too much' : 'missing'}`;
-  });
+  const goods = differingGoods(cloud, sale, by).map(
+    ({ name, quantity }) => `${quantityText(Math.abs(quantity))} × ${name} ${quantity > 0 ? 'too much' : 'missing'}`,
+  );
   if (goods.length > 0) tellInVain(cloud, sale, { by, at: packed.at, what: goods.join(', ') });
 }

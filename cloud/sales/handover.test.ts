@@ -4,7 +4,20 @@ import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import { codBookingDebitIdForSale, codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { ago, areTaken, cashier, cloud, inDrawer, manager, owed, pass, readBy, rep, stock } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  inDrawer,
+  manager,
+  owed,
+  pass,
+  readBy,
+  rep,
+  stock,
+  visit,
+} from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { demoCustomerId, demoProductId } from '../demo/business.ts';
 import {
@@ -156,15 +169,20 @@ test.each([
   },
 );
 
-test.each([
-  ['takes one bag of it off the shelf', [-1]],
-  ['takes all of it, and puts four bags back', [-5, 4]],
+test.each<[string, booked: number, moves: number[], adjustment_id?: string]>([
+  ['takes one bag of it off the shelf', 5, [-1]],
+  ['takes all of it, and puts four bags back', 5, [-5, 4]],
+  ['takes one bag of what he has added to himself', 4, [-1]],
+  ['takes one bag of that, and all by the same movement', 4, [-1, -5], 'taken'],
 ])(
-  'whoever is paid for one bag of an order that nobody has changed is said to have taken too little, though their till %s',
-  async (_, moves) => {
+  'whoever is paid for one bag of an order as they knew it is said to have taken too little, though their till %s',
+  async (_, booked, moves, adjustment_id) => {
     const debt = { id: codBookingDebitIdForSale('order'), transaction_id: 'order' };
-    await cashier.push(sale('order', 5, { ...AKUA, ...AT_DOOR }), ledgerRow('debit', 16_000, debt));
-    for (const quantity of moves) await rep.push(ofSale('order', quantity));
+    const order = sale('order', booked, { ...AKUA, ...AT_DOOR, visit_id: 'visit' });
+    await rep.push(visit('visit'), order, ledgerRow('debit', booked * 3200, debt));
+    const edit = { items: [{ id: 'order-line', quantity: 5 }], customer_confirmed: true };
+    if (booked < 5) await rep.succeed('PATCH', '/orders/order/booking', edit);
+    for (const bags of moves) await rep.push(ofSale('order', bags, adjustment_id ? { adjustment_id } : {}));
     const id = codCollectCreditIdForSale('order', 0);
     const paid = ledgerRow('payment', -3200, { id, transaction_id: 'order' });
     await rep.push(paid, allocation(id, 'order', 3200), delivered('order', { stockCapturedAt: ago(0) }));

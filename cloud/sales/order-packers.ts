@@ -49,7 +49,8 @@ export const takenBesides = (cloud: Cloud, sale: Sale, user_id: string) =>
     Object.entries(asRecord(taken)).flatMap(([movementId, quantity]) => {
       const counted = cloud.db.get('inventory_adjustments', movementId);
       const name = cloud.db.get('products', counted?.product_id)?.name;
-      return counted && name ? { name, quantity: Number(quantity) + counted.quantity_change } : [];
+      if (!counted || !name) return [];
+      return { product_id: counted.product_id, name, quantity: Number(quantity) + counted.quantity_change };
     }),
   );
 

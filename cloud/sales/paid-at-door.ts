@@ -7,6 +7,7 @@ import { toIso } from '#lib/time.ts';
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { clearingOf, creditRowBalanceAmount, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { grownSinceCents } from '#lib/trade/orders/booking-changes.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { centsWithStatus, type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY, canOverrideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
@@ -16,6 +17,7 @@ import { recordIn } from '../core/known-rows.ts';
 import { save } from '../core/rows.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { openOrder, openOrdersOfCustomer } from '../customers/open-orders.ts';
+import { heardSinceMs } from '../devices/syncs.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName, heardAtOf } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
@@ -23,9 +25,8 @@ import { tellOfMadeUp } from '../messages/made-up.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
-import { isMissingTold } from './delivered-in-vain.ts';
+import { differingGoods } from './delivered-in-vain.ts';
 import { costliestOf, ROUNDING_CENTS } from './lines.ts';
-import { packedBesides } from './order-stock.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
 /** Of two orders, whether the first was on the account before the whole second one was. */
@@ -70,7 +71,8 @@ export function awaitPaidAtDoor(cloud: Cloud, sale: Sale, at: string): void {
   if (payment_method !== 'cod') return;
   const credit_at_door_cents = creditFor(cloud, sale, openOrder(cloud, sale));
   if (credit_at_door_cents > 0) save(cloud, 'sale_tenders', { id, credit_at_door_cents });
-  const news = { kind: 'paid_at_door', record_id: id, store_id, user_id: cloud.workerId, at };
+  const amount = grownUnheardCents(cloud, sale, 'fulfillment_status');
+  const news = { kind: 'paid_at_door', record_id: id, store_id, user_id: cloud.workerId, at, amount };
   gather(cloud, news, ROWS_COME_WITHIN_MS);
 }
 
@@ -113,12 +115,18 @@ function sharedSince(cloud: Cloud, sale_id: string, handedOverAt: string): numbe
   );
 }
 
-/** What was added to it while somebody without a network brought it as it was: nobody could ask for that, and others bring it now. */
-function addedUnheardCents(cloud: Cloud, sale: Sale): number {
-  const added = packedBesides(cloud, sale, null).filter(({ quantity }) => quantity < 0);
-  if (added.length === 0 || !isMissingTold(cloud, sale)) return 0;
-  const lines = added.map(({ product_id, quantity }) => ({ product_id, base_quantity: quantity }));
-  return costliestOf(cloud, sale.id, lines);
+/** What others have added to an order since whoever works on it had heard last: no till has asked for that. `field`: what it says now. */
+export function grownUnheardCents(cloud: Cloud, { store_id, source }: Sale, field: string): number {
+  const heardMs = Math.min(heardSinceMs(cloud, store_id), cloud.madeMsOf?.(field) ?? Infinity);
+  return grownSinceCents(source, toIso(heardMs), cloud.workerId);
+}
+
+/** What was added unheard, as far as whoever handed the order over has not brought it. */
+function notBroughtCents(cloud: Cloud, sale: Sale, by: string, grownCents: number): number {
+  if (grownCents === 0) return 0;
+  const missing = differingGoods(cloud, sale, by).filter(({ quantity }) => quantity < 0);
+  const lines = missing.map(({ product_id, quantity }) => ({ product_id, base_quantity: quantity }));
+  return Math.min(grownCents, costliestOf(cloud, sale.id, lines));
 }
 
 interface Owed {
@@ -127,7 +135,7 @@ interface Owed {
 }
 
 /** What is missing of the money that was due as it was handed over. Whoever took a cheque that bounced later is named for it. */
-function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): Owed {
+function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string, notAskedCents: number): Owed {
   if (isCalledOff(sale) || isLetGo(cloud, sale)) return { cents: 0 };
   const order = openOrder(cloud, sale);
   const bounced = bouncedFor(cloud, sale.id);
@@ -135,7 +143,7 @@ function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): Owed {
   const creditCents = Math.max(0, creditAtDoor(cloud, order) - sharedSince(cloud, sale.id, handedOverAt));
   const coveredSince = order.coveredCents - creditCents;
   const own = coveredSince > 0 ? Math.min(coveredSince, paidBesideShares(cloud, sale.id)) : 0;
-  const dueCents = openCents(order) - addedUnheardCents(cloud, sale);
+  const dueCents = openCents(order) - notAskedCents;
   const cents = dueCents + coveredSince - own - sumBy(later, (cheque) => cheque.cents);
   if (later.length < bounced.length) return { cents, why: 'bounced' };
   return cents <= order.awaitingCents + ROUNDING_CENTS ? { cents, why: 'waits' } : { cents };
@@ -144,10 +152,11 @@ function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string): Owed {
 const WHY = { bounced: ', whose cheque had bounced', waits: ', whose cheque has yet to clear' };
 
 export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {
-  for (const { record_id, at, due_at } of news) {
+  for (const { record_id, at, due_at, amount } of news) {
     const sale = cloud.db.get('sales', record_id);
     if (!sale) continue;
-    const { cents, why } = owedUnsaid(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS));
+    const notAskedCents = notBroughtCents(cloud, sale, by, amount ?? 0);
+    const { cents, why } = owedUnsaid(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS), notAskedCents);
     if (cents <= ROUNDING_CENTS) continue;
     const name = displayName(cloud, by);
     const words =
