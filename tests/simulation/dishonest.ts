@@ -111,6 +111,13 @@ async function unseenLossIn(steps: Step[]): Promise<Step[] | undefined> {
 
 const firstDay = (steps: Step[]): number => Math.min(...steps.map(({ onDay = 0 }) => onDay));
 
+/** Of weeks, when it was done says as much. */
+function inWords(step: Step): string {
+  const { deed, onDay } = step;
+  if (!deed || values.weeks) return JSON.stringify(step);
+  return onDay ? `${deed}, ${onDay} days later` : deed;
+}
+
 async function playRandomDays(): Promise<number> {
   await openOtherOutlets();
   if (values.weeks) await openHisTill();
@@ -125,8 +132,7 @@ async function playRandomDays(): Promise<number> {
     if (!steps) continue;
     losses += 1;
     log(`Seed ${seed} costs the shop money or goods unseen:`);
-    // Of weeks, when it was done says as much.
-    for (const step of await shorten(steps)) log(`  ${(!values.weeks && step.deed) || JSON.stringify(step)}`);
+    for (const step of await shorten(steps)) log(`  ${inWords(step)}`);
   }
   log(`${losses} of ${count} days cost the shop something unseen.`);
   return losses;

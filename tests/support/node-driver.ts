@@ -84,7 +84,8 @@ export function nodeDriver(path?: string): NodeDriver {
     },
     copyFile: () => memory?.file.serialize() ?? null,
     putBack(copy) {
-      const { file } = memory ?? openFile();
+      const { file, engine } = memory ?? openFile();
+      execute(engine, { op: 'rollback' });
       file.deserialize(copy);
       memory = { file, engine: engineOf(file) };
     },

@@ -2,6 +2,7 @@
 // screen offers, and moves the cash that it names.
 import { closeConnection } from '#db/opening.ts';
 import { createDice } from '#lib/dice.ts';
+import { DAY_MS } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { listStoreCheques } from '#services/customers/cheques/queue.ts';
@@ -16,6 +17,7 @@ import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { quoteReturn } from '#services/sales/returns/quote.ts';
 import { loadSaleToReturn, quoteBasisOf } from '#services/sales/returns/returned-so-far.ts';
+import { fetchOlderSales } from '#services/sync/pull/older-sales.ts';
 import { nodeDriver } from '#tests/node-driver.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
 import { floorId } from '../../../cloud/stock/locations.ts';
@@ -28,13 +30,25 @@ const storeId = DEMO_OUTLETS.adum.id;
 const file = nodeDriver();
 
 /** As it was when the others began. */
-let morning: { file: Uint8Array | null; stored: (readonly [string, string])[]; sales: string[] };
+let morning: {
+  file: Uint8Array | null;
+  stored: (readonly [string, string])[];
+  sales: string[];
+  signedInAt: number;
+};
 
 const SALES = 'SELECT id FROM transactions WHERE total_cents > 0 ORDER BY created_at, id';
 
 const salesHere = async (): Promise<string[]> => (await page.db.all<{ id: string }>(SALES)).map(({ id }) => id);
 
-const signIn = () => page.login(phone, passcode, storeId);
+let signedInAt = 0;
+
+/** Once a day. */
+async function signIn(): Promise<void> {
+  if (clock() - signedInAt < DAY_MS / 2) return;
+  await page.login(phone, passcode, storeId);
+  signedInAt = clock();
+}
 
 export async function openManagersTill(): Promise<void> {
   for (const way of ['debug', 'log', 'info', 'warn', 'error'] as const) console[way] = () => {};
@@ -48,7 +62,7 @@ export async function openManagersTill(): Promise<void> {
   await page.downloadAndBootstrapStore(storeId);
   await page.triggerForegroundSync();
   const stored = keyValueStorage.keys().map((key) => [key, keyValueStorage.getItem(key) ?? ''] as const);
-  morning = { file: file.copyFile(), stored, sales: await salesHere() };
+  morning = { file: file.copyFile(), stored, sales: await salesHere(), signedInAt };
 }
 
 export async function beginAnew(): Promise<void> {
@@ -56,12 +70,15 @@ export async function beginAnew(): Promise<void> {
   await closeConnection();
   keyValueStorage.clear();
   for (const [key, value] of morning.stored) keyValueStorage.setItem(key, value);
+  signedInAt = morning.signedInAt;
 }
 
 export async function sync(): Promise<void> {
   page.setNetworkOnline(true);
   await signIn();
   await page.triggerForegroundSync();
+  // They follow by themselves, and would come into another morning.
+  await fetchOlderSales();
   page.setNetworkOnline(false);
 }
 

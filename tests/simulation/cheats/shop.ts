@@ -171,11 +171,13 @@ export async function act(step: Step): Promise<boolean> {
 }
 
 /** What the cloud books by itself comes with later requests. */
-export const bookDue = () => tillOf('abena').push();
+export async function bookDue(): Promise<void> {
+  for (const _ of [1, 2]) await tillOf('abena').push();
+}
 
-export async function settle(): Promise<void> {
+export function settle(): Promise<void> {
   now += SETTLED_AFTER;
-  for (const _ of [1, 2]) await bookDue();
+  return bookDue();
 }
 
 let depth = 0;

@@ -29,9 +29,10 @@ export const playTillDays = (steps: Step[]) =>
     const worth = () => standing() + read + ofToday() + unbooked + DATED.cheap('', EVER) + DATED.lost('', EVER);
     const before = worth();
 
-    async function hear(): Promise<void> {
+    let hasDone = false;
+
+    async function send(): Promise<void> {
       await bookDue();
-      isKnown ||= openCases() > cases;
       const expected = [ofDaysOver(), ofToday()] as const;
       await sync();
       await bookDue();
@@ -39,6 +40,12 @@ export const playTillDays = (steps: Step[]) =>
       const late = clamp(ofDaysOver() - expected[0], Math.min(0, unbooked), Math.max(0, unbooked));
       read += late;
       unbooked = Math.min(0, unbooked - late - (ofToday() - expected[1]));
+      hasDone = false;
+    }
+
+    async function hear(): Promise<void> {
+      await (hasDone ? send() : sync());
+      isKnown ||= openCases() > cases;
     }
 
     async function waitUntil(day: number): Promise<void> {
@@ -47,6 +54,7 @@ export const playTillDays = (steps: Step[]) =>
       waitFor(day);
       read += DATED.money(today, midnight());
       [onDay, today] = [day, midnight()];
+      await bookDue();
     }
 
     for (const step of steps) {
@@ -59,6 +67,7 @@ export const playTillDays = (steps: Step[]) =>
       const { did, cents } = await runErrand(step.errand, hear);
       step.deed = `The manager ${did} (syncs ${step.errand.syncs})`;
       unbooked += cents;
+      hasDone = true;
       if (step.errand.syncs !== 'later') await hear();
     }
     await hear();
