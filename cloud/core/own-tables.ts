@@ -412,6 +412,7 @@ export const taken_for_orders = table({
   taken_at: time,
   may_pack: flag,
   packed_by: text.orNull, // who else has said that it is packed, or they themselves later than that
+  packs_late: flag.default(0), // long after its goods had left
   sent_by: text.orNull, // whose sessions have said so, with a space between them
   due_at: time,
 }).with(index('idx_taken_for_orders', 'due_at'));

@@ -56,8 +56,9 @@ test('goods that left for an order which somebody else packs, or nobody, are ask
   // The packer's own goods are the same movement, so nothing else would tell that they left twice.
   await rep.push(goods('colleague'), packed('colleague'));
   await rep.push(operation('order_cancellations', { sale_id: 'cancelled', reason: 'Changed their mind' }));
-  await pass(70);
+  await pass(0.5);
   await rep.push(packed('offline'));
+  await pass(69.5);
   await cashier.push(goods('waits'));
   expect(await told()).toEqual([]);
   await pass(3);
@@ -170,6 +171,23 @@ test.each<[string, { takes: number; packs?: number; more?: JsonRecord }, RegExp[
     await pass(5);
   }
   await manager.push(delivered('order'));
+  await pass(75);
+  await cashier.push();
+  expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
+/** Somebody may count in between, and would miss nothing. */
+test.each<[string, number, boolean, RegExp[]]>([
+  ['as its goods leave', 0.1, false, []],
+  ['a day after its goods had left', 24, false, ASKED],
+  ['a day after its goods had left for a batch', 24, true, []],
+])('a Sales Rep packs an order %s', async (_, hours, isInBatch, told) => {
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  const batch = { sale_ids: ['order'], assigned_to: rep.userId };
+  if (isInBatch) await rep.succeed('POST', `/stores/${rep.storeId}/fulfillment-batches`, batch);
+  await rep.push(ofSale('order', -5, ofLine));
+  await pass(hours);
+  await rep.push(packedNow(), delivered('order'));
   await pass(75);
   await cashier.push();
   expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));

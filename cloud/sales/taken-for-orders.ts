@@ -76,17 +76,27 @@ const othersWhoTook = (cloud: Cloud, { id: sale_id, store_id }: Sale, userId: st
 export const isTakenByOthers = (cloud: Cloud, sale: Sale, userId: string): boolean =>
   sale.cashier_id === userId && isTakenHome(cloud, sale.id) && othersWhoTook(cloud, sale, userId).length > 0;
 
+const batchOf = ({ db }: Cloud, sale_id: string): Row<'fulfillment_batches'> | undefined =>
+  db.get('fulfillment_batches', db.find('fulfillment_batch_items', { sale_id })?.batch_id);
+
 /** The goods of a batch leave as it is made, by somebody who may give it to others. A till may say of any order that it is in one. */
-export function batchGiverId(cloud: Cloud, { id: sale_id }: Sale): string | null {
-  const batch = cloud.db.get('fulfillment_batches', cloud.db.find('fulfillment_batch_items', { sale_id })?.batch_id);
+export function batchGiverId(cloud: Cloud, { id }: Sale): string | null {
+  const batch = batchOf(cloud, id);
   const maker = batch && membershipOf(cloud, batch.store_id, batch.created_by ?? '');
   return maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
 }
+
+/** By when whoever took the goods has said that it is packed, or in a batch. */
+const saidByMs = ({ due_at }: Taken): number => Date.parse(due_at) - EXPLAINED_WITHIN_MS + SAID_WITHIN_MS;
 
 /** Call when somebody brings an order to "packed". */
 export function notePacked(cloud: Cloud, sale: Sale): void {
   const packed_by = cloud.workerId;
   if (!packed_by) return;
+  const own = cloud.db.get('taken_for_orders', idOf(sale.id, packed_by));
+  // Whoever has counted in between has not missed what they may have had since.
+  const saidAt = batchOf(cloud, sale.id)?.created_at ?? cloud.nowIso();
+  if (own && Date.parse(saidAt) > saidByMs(own)) save(cloud, 'taken_for_orders', { id: own.id, packs_late: 1 });
   const giverId = batchGiverId(cloud, sale);
   for (const taken of othersWhoTook(cloud, sale, packed_by))
     if (taken.user_id !== giverId) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
@@ -101,7 +111,7 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
   const { stockCapturedAt } = asRecord(metadata);
   if (!taken?.packed_by || !stockCapturedAt || !isAtOrPast(firstText(fulfillment_status) ?? 'placed', 'packed'))
     return false;
-  if (cloud.now() > Date.parse(taken.due_at) - EXPLAINED_WITHIN_MS + SAID_WITHIN_MS) return false;
+  if (cloud.now() > saidByMs(taken)) return false;
   // Whoever takes the order on from there sends what their colleague's till has noted.
   if (capturedAt(cloud, taken.sale_id) === stockCapturedAt) return false;
   save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id });
@@ -164,12 +174,12 @@ const CAME_BACK_LATER =
 
 /** Whoever may pack has packed it, unless nobody did. */
 export function isUnexplained(cloud: Cloud, taken: Taken): boolean {
-  const { sale_id, user_id, may_pack, packed_by, taken_at } = taken;
+  const { sale_id, user_id, may_pack, packed_by, packs_late, taken_at } = taken;
   const sale = cloud.db.get('sales', sale_id);
   // Goods may come ahead of the order that they are for, which explains no more than it holds.
   if (goodsOf(cloud, sale_id).length > 0) return true;
   if (!sale || isTakenHome(cloud, sale_id)) return false;
-  if (!may_pack || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
+  if (!may_pack || packs_late || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
   const isOthers = packed_by !== null && packed_by !== user_id;
   const isByOther = isOthers && (!hasTaken(cloud, sale_id, packed_by) || hasLeftTwice(cloud, sale_id));
   if (isByOther) return true;
