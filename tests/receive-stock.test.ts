@@ -3,7 +3,8 @@ import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { addToCart, goTo, payCash, press, scan, sees, syncByKey, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
-import { operation } from '../cloud/testing/operations.ts';
+import { floorId } from '../cloud/stock/locations.ts';
+import { change, LATER, ofSale, operation, RICE, saleOnAccount } from '../cloud/testing/operations.ts';
 
 const shop = useShop({ abena: 'adum' });
 const { warehouseId } = DEMO_BUSINESS;
@@ -204,4 +205,22 @@ test('a code that no product has becomes one, and the delivery goes on with it',
   await press(page, 'Finish');
   await page.getByRole('option', { name: 'Ginger biscuits' }).click();
   await page.getByLabel('Receive Ginger biscuits Unit').waitFor();
+});
+
+test('whoever counts the shelf reads what was picked from it for orders, until these are packed', async () => {
+  const { cloud } = shop;
+  const manager = await cloud.signIn('kwabena');
+  await manager.push(saleOnAccount('order', 10, LATER));
+  const batches = `/stores/${manager.storeId}/fulfillment-batches`;
+  const { batch } = await manager.succeed('POST', batches, { sale_ids: ['order'], assigned_to: manager.userId });
+  await manager.succeed('POST', `${batches}/${batch.id}/mark-picked`, {});
+
+  const page = await shop.openAs('abena', '/orders');
+  await syncByKey(page);
+  await goTo(page, `/bayloft/count?placeId=${floorId(DEMO_OUTLETS.adum.id)}&productId=${RICE}`);
+  const picked = page.getByText(/^10 bags picked for orders that are not packed yet/);
+  await picked.waitFor();
+  await manager.push(ofSale('order', -10), change('order', { fulfillment_status: 'packed' }));
+  await syncByKey(page);
+  await picked.waitFor({ state: 'detached' });
 });

@@ -40,12 +40,14 @@ interface CountLineCardProps {
   catalog: readonly Option[];
   systemQty: number;
   since: MovedSince | undefined;
+  /** For orders that nobody has packed yet. */
+  picked: number;
   onChange(line: CountLine): void;
   onRemove(): void;
   onPickProduct(productId: string): void;
 }
 
-export function CountLineCard({ line, systemQty, since, onChange, ...row }: CountLineCardProps) {
+export function CountLineCard({ line, systemQty, since, picked, onChange, ...row }: CountLineCardProps) {
   const product = countProductOf(line, useBayloft().products);
   const [packsOpen, setPacksOpen] = useState(false);
   const headline = product && signedStockHeadline(product, systemQty);
@@ -92,6 +94,11 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
         </>
       }
     >
+      {product && picked > 0 && (
+        <p className={styles.since}>
+          {exactStock(product, picked)} picked for orders that are not packed yet. Count them, too.
+        </p>
+      )}
       {product && since && (
         <p className={styles.since}>
           {since.recountedAt ? recountedText(since.recountedAt) : movedSinceText(product, line, since)}

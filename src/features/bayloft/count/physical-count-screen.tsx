@@ -142,6 +142,7 @@ export function PhysicalCountScreen() {
             catalog={catalog}
             systemQty={qtyAt(balances, line.productId, placeId)}
             since={count.movedSince(line)}
+            picked={count.pickedOf(line)}
             onChange={count.change}
             onRemove={() => count.remove(line)}
             onPickProduct={(productId) => count.pick(line, productId)}

@@ -16,6 +16,7 @@ import {
   nextCountLineKey,
 } from '#services/bayloft/count-lines.ts';
 import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
+import { readPickedGoods } from '#services/inventory/picked-goods.ts';
 import { readMovedSince } from '#services/inventory/since-count.ts';
 import { confirm, showWarningToast, useOnShown } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
@@ -48,6 +49,12 @@ export function useCount() {
     [storeId, place?.id, JSON.stringify(times)],
   );
   const movedSince = ({ productId }: CountLine) => moved?.get(productId);
+  const isFloor = place?.locationType === 'floor';
+  const { data: picked } = useLocalQuery(
+    async (db) => (isFloor ? readPickedGoods(storeId, db) : null),
+    [storeId, isFloor],
+  );
+  const pickedOf = ({ productId }: CountLine) => picked?.get(productId) ?? 0;
 
   function note(line: CountLine): void {
     if (line.productId) bayloft.setCountQty(line.productId, countLineBaseQty(countProductOf(line, products), line));
@@ -141,5 +148,5 @@ export function useCount() {
     setLines(left);
   }
 
-  return { placeId, lines, movedSince, staleSince, early, add, change, pick, remove, startOver, finish };
+  return { placeId, lines, movedSince, pickedOf, staleSince, early, add, change, pick, remove, startOver, finish };
 }
