@@ -247,3 +247,14 @@ test('a payment whose id somebody has worked out keeps nobody from voiding a sal
   await voidSaleWithAccount(saleId);
   expect([await drawer(), await balance()]).toEqual([100, -100]);
 });
+
+test('what comes back of a sale on account before anything is paid is no longer owed', async () => {
+  const saleId = await sell(3, 28_500, {}, 'on_account');
+  await sync();
+  expect(await balance()).toBe(28_500);
+  await returnOne(saleId, 'original');
+  await sync();
+  expect(await balance()).toBe(19_000);
+  expect(await cloud.row('customers', ama)).toMatchObject({ credit_balance_cents: 19_000 });
+  expect(await drawer()).toBe(0);
+});

@@ -9,6 +9,7 @@ import type { LocalDb } from '#db/types.ts';
 import { splitCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
+import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import type { MoneyOfSale, SaleMoney } from '#lib/trade/money/money-back.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
 import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
@@ -89,12 +90,14 @@ const hasPayout = (sale: SalesDetail, { paid }: SaleMoney): boolean =>
 
 /** All that a quote needs to know of the sale and its earlier returns. */
 export function quoteBasisOf(sale: ReturnableSale, money: MoneyOfSale): QuoteRequest {
+  // Its goods come off that debt, also before anything is paid.
+  const isCharged = money.isOnAccount && money.owedCents > 0 && !isPaidAtDoor(sale.paymentMethod);
   return {
     sale: {
       ...sale,
       lines: linesAsPaid(sale),
       // A deposit on the account pays an order without a word on the order itself. Before its debt is here, nothing has.
-      buyerPaid: sale.buyerPaid || (money.owedCents === 0 && money.broughtCents > 0),
+      buyerPaid: sale.buyerPaid || isCharged || (money.owedCents === 0 && money.broughtCents > 0),
       storeFundsStatus: sale.storeFundsState,
       payoutStatus: hasPayout(sale, money) ? sale.payoutStatus : null,
     },
