@@ -411,7 +411,7 @@ export const taken_for_orders = table({
   user_id: text,
   taken_at: time,
   may_pack: flag,
-  packed_by: text.orNull, // who else has said that it is packed, or they themselves later than that
+  packed_by: text.orNull, // who has brought it to packed, or they themselves where they have packed it, too
   packs_late: flag.default(0), // long after its goods had left
   sent_by: text.orNull, // whose sessions have said so, with a space between them
   due_at: time,

@@ -198,6 +198,12 @@ test.each<[string, () => PushedOperation[], () => PushedOperation[], RegExp[]]>(
   ['begun to work on', () => [change('order', { fulfillment_status: 'processing' })], () => [], ASKED],
   ['left to a manager, who packs it', () => [], () => [packedNow()], ASKED],
   [
+    'begun to pack, as he says with them',
+    () => [change('order', { fulfillment_status: 'packing', metadata: { stockCapturedAt: ago(0) } })],
+    () => [],
+    ASKED,
+  ],
+  [
     'left to a manager, who voids it',
     () => [],
     () => [sale('order', 5, { ...LATER, ...AKUA, outcome: 'voided', ...voided(ago(0), {}) })],

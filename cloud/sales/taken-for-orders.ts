@@ -59,7 +59,10 @@ export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): v
   const due_at = known?.due_at ?? toIso(cloud.now() + EXPLAINED_WITHIN_MS);
   const [taken_at, may_pack] = [movement.created_at, mayPack ? 1 : 0];
   const sent_by = joinSenders(known?.sent_by, cloud.sentBy);
-  save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, sent_by, due_at });
+  // Its till has found it packed already.
+  const isPacked = isAtOrPast(cloud.db.get('sales', sale_id)?.fulfillment_status ?? 'placed', 'packed');
+  const packed_by = known || !isPacked ? known?.packed_by : user_id;
+  save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, packed_by, sent_by, due_at });
 }
 
 /** Call where it is told that somebody has packed an order in vain: that is where its goods are. */
@@ -89,14 +92,17 @@ export function batchGiverId(cloud: Cloud, { id }: Sale): string | null {
 /** By when whoever took the goods has said that it is packed, or in a batch. */
 const saidByMs = ({ due_at }: Taken): number => Date.parse(due_at) - EXPLAINED_WITHIN_MS + SAID_WITHIN_MS;
 
+const wasInBatch = (cloud: Cloud, taken: Taken): boolean =>
+  Date.parse(batchOf(cloud, taken.sale_id)?.created_at ?? '') <= saidByMs(taken);
+
 /** Call when somebody brings an order to "packed". */
 export function notePacked(cloud: Cloud, sale: Sale): void {
   const packed_by = cloud.workerId;
   if (!packed_by) return;
   const own = cloud.db.get('taken_for_orders', idOf(sale.id, packed_by));
   // Whoever has counted in between has not missed what they may have had since.
-  const saidAt = batchOf(cloud, sale.id)?.created_at ?? cloud.nowIso();
-  if (own && Date.parse(saidAt) > saidByMs(own)) save(cloud, 'taken_for_orders', { id: own.id, packs_late: 1 });
+  const isLate = own && cloud.now() > saidByMs(own) && !wasInBatch(cloud, own);
+  if (own) save(cloud, 'taken_for_orders', { id: own.id, packed_by, packs_late: Number(isLate) });
   const giverId = batchGiverId(cloud, sale);
   for (const taken of othersWhoTook(cloud, sale, packed_by))
     if (taken.user_id !== giverId) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
@@ -113,7 +119,7 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
     return false;
   if (cloud.now() > saidByMs(taken)) return false;
   // Whoever takes the order on from there sends what their colleague's till has noted.
-  if (capturedAt(cloud, taken.sale_id) === stockCapturedAt) return false;
+  if (asRecord(cloud.db.get('transactions', taken.sale_id)?.metadata).stockCapturedAt === stockCapturedAt) return false;
   save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id });
   return !hasTaken(cloud, taken.sale_id, taken.packed_by);
 }
@@ -164,10 +170,6 @@ function hasLeftTwice(cloud: Cloud, saleId: string): boolean {
   return left.some(({ product_id, gone }) => gone > (sold.get(product_id) ?? 0) + TOLERANCE);
 }
 
-/** Since then everybody's till knows that its goods are to go back on the shelf, if it is called off. */
-const capturedAt = (cloud: Cloud, saleId: string): unknown =>
-  asRecord(cloud.db.get('transactions', saleId)?.metadata).stockCapturedAt;
-
 /** Else whoever has counted since they were taken has missed them. */
 const CAME_BACK_LATER =
   'SELECT 1 FROM inventory_adjustments WHERE reference_id = ? AND quantity_change > 0 AND created_at > ? LIMIT 1';
@@ -183,9 +185,9 @@ export function isUnexplained(cloud: Cloud, taken: Taken): boolean {
   const isOthers = packed_by !== null && packed_by !== user_id;
   const isByOther = isOthers && (!hasTaken(cloud, sale_id, packed_by) || hasLeftTwice(cloud, sale_id));
   if (isByOther) return true;
-  return isCalledOff(sale)
-    ? !capturedAt(cloud, sale_id) && cloud.db.first(CAME_BACK_LATER, sale_id, taken_at) !== undefined
-    : !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
+  if (!isCalledOff(sale)) return !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
+  const hasPacked = packed_by === user_id || wasInBatch(cloud, taken);
+  return !hasPacked && cloud.db.first(CAME_BACK_LATER, sale_id, taken_at) !== undefined;
 }
 
 /** Its goods are in no count, and no customer has them. */
