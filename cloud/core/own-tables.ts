@@ -412,7 +412,7 @@ export const taken_for_orders = table({
   taken_at: time,
   may_pack: flag,
   packed_by: text.orNull, // who has brought it to packed, or they themselves where they have packed it, too
-  packs_late: flag.default(0), // long after its goods had left
+  packed_at: text.orNull, // when they have said so themselves
   sent_by: text.orNull, // whose sessions have said so, with a space between them
   due_at: time,
 }).with(index('idx_taken_for_orders', 'due_at'));

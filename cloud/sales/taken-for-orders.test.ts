@@ -56,9 +56,8 @@ test('goods that left for an order which somebody else packs, or nobody, are ask
   // The packer's own goods are the same movement, so nothing else would tell that they left twice.
   await rep.push(goods('colleague'), packed('colleague'));
   await rep.push(operation('order_cancellations', { sale_id: 'cancelled', reason: 'Changed their mind' }));
-  await pass(0.5);
+  await pass(70);
   await rep.push(packed('offline'));
-  await pass(69.5);
   await cashier.push(goods('waits'));
   expect(await told()).toEqual([]);
   await pass(3);
@@ -176,18 +175,21 @@ test.each<[string, { takes: number; packs?: number; more?: JsonRecord }, RegExp[
   expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
-/** Somebody may count in between, and would miss nothing. */
-test.each<[string, number, boolean, RegExp[]]>([
-  ['as its goods leave', 0.1, false, []],
-  ['a day after its goods had left', 24, false, ASKED],
-  ['a day after its goods had left for a batch', 24, true, []],
-])('a Sales Rep packs an order %s', async (_, hours, isInBatch, told) => {
+test.each<[string, boolean[], RegExp[]]>([
+  // Their phone may have lost its network in between.
+  ['though they say so only hours later', [false, false], []],
+  ['and they are counted after that', [false, true], []],
+  ['where somebody has counted them after they had left', [true, false], ASKED],
+])('a Sales Rep packs an order whose goods they have taken, %s', async (_, counts, told) => {
   await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
-  const batch = { sale_ids: ['order'], assigned_to: rep.userId };
-  if (isInBatch) await rep.succeed('POST', `/stores/${rep.storeId}/fulfillment-batches`, batch);
   await rep.push(ofSale('order', -5, ofLine));
-  await pass(hours);
-  await rep.push(packedNow(), delivered('order'));
+  for (const isCounted of counts) {
+    await pass(0.4);
+    if (isCounted) await countWithout(0);
+    await pass(0.1);
+    await rep.push(packedNow());
+  }
+  await rep.push(delivered('order'));
   await pass(75);
   await cashier.push();
   expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));

@@ -2,7 +2,7 @@
 // they have taken for themselves: nothing would be missing, or whoever sells or packs would be asked for them.
 
 import { quantityText } from '#lib/quantity.ts';
-import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { isAtOrPast, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
@@ -25,6 +25,7 @@ const HANDED_OVER_WITHIN_MS = 14 * DAY_MS;
 
 /** A till takes the goods of an order as it is packed, and sends both at once. */
 const SAID_WITHIN_MS = HOUR_MS;
+const IN_ONE_GO_MS = MINUTE_MS;
 
 type Taken = Row<'taken_for_orders'>;
 type Movement = Row<'inventory_adjustments'>;
@@ -79,30 +80,22 @@ const othersWhoTook = (cloud: Cloud, { id: sale_id, store_id }: Sale, userId: st
 export const isTakenByOthers = (cloud: Cloud, sale: Sale, userId: string): boolean =>
   sale.cashier_id === userId && isTakenHome(cloud, sale.id) && othersWhoTook(cloud, sale, userId).length > 0;
 
-const batchOf = ({ db }: Cloud, sale_id: string): Row<'fulfillment_batches'> | undefined =>
-  db.get('fulfillment_batches', db.find('fulfillment_batch_items', { sale_id })?.batch_id);
-
 /** The goods of a batch leave as it is made, by somebody who may give it to others. A till may say of any order that it is in one. */
-export function batchGiverId(cloud: Cloud, { id }: Sale): string | null {
-  const batch = batchOf(cloud, id);
+export function batchGiverId(cloud: Cloud, { id: sale_id }: Sale): string | null {
+  const batch = cloud.db.get('fulfillment_batches', cloud.db.find('fulfillment_batch_items', { sale_id })?.batch_id);
   const maker = batch && membershipOf(cloud, batch.store_id, batch.created_by ?? '');
   return maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
 }
 
-/** By when whoever took the goods has said that it is packed, or in a batch. */
-const saidByMs = ({ due_at }: Taken): number => Date.parse(due_at) - EXPLAINED_WITHIN_MS + SAID_WITHIN_MS;
-
-const wasInBatch = (cloud: Cloud, taken: Taken): boolean =>
-  Date.parse(batchOf(cloud, taken.sale_id)?.created_at ?? '') <= saidByMs(taken);
+/** When the cloud heard that they had taken its goods. */
+const heardMsOf = ({ due_at }: Taken): number => Date.parse(due_at) - EXPLAINED_WITHIN_MS;
 
 /** Call when somebody brings an order to "packed". */
 export function notePacked(cloud: Cloud, sale: Sale): void {
   const packed_by = cloud.workerId;
   if (!packed_by) return;
   const own = cloud.db.get('taken_for_orders', idOf(sale.id, packed_by));
-  // Whoever has counted in between has not missed what they may have had since.
-  const isLate = own && cloud.now() > saidByMs(own) && !wasInBatch(cloud, own);
-  if (own) save(cloud, 'taken_for_orders', { id: own.id, packed_by, packs_late: Number(isLate) });
+  if (own) save(cloud, 'taken_for_orders', { id: own.id, packed_by, packed_at: own.packed_at ?? cloud.nowIso() });
   const giverId = batchGiverId(cloud, sale);
   for (const taken of othersWhoTook(cloud, sale, packed_by))
     if (taken.user_id !== giverId) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
@@ -117,7 +110,7 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
   const { stockCapturedAt } = asRecord(metadata);
   if (!taken?.packed_by || !stockCapturedAt || !isAtOrPast(firstText(fulfillment_status) ?? 'placed', 'packed'))
     return false;
-  if (cloud.now() > saidByMs(taken)) return false;
+  if (cloud.now() > heardMsOf(taken) + SAID_WITHIN_MS) return false;
   // Whoever takes the order on from there sends what their colleague's till has noted.
   if (asRecord(cloud.db.get('transactions', taken.sale_id)?.metadata).stockCapturedAt === stockCapturedAt) return false;
   save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id });
@@ -174,19 +167,31 @@ function hasLeftTwice(cloud: Cloud, saleId: string): boolean {
 const CAME_BACK_LATER =
   'SELECT 1 FROM inventory_adjustments WHERE reference_id = ? AND quantity_change > 0 AND created_at > ? LIMIT 1';
 
+const COUNTED_BETWEEN = `SELECT 1 FROM inventory_adjustments gone CROSS JOIN inventory_adjustments count
+    ON count.product_id = gone.product_id AND count.store_id = gone.store_id AND count.location_id IS gone.location_id
+    AND count.reference_type = 'count' AND count.created_at > ? AND count.created_at <= ?
+  WHERE gone.reference_id = ? AND gone.quantity_change < 0 LIMIT 1`;
+
+/** Somebody has counted after its goods had left, and before whoever took them said that it was packed: they were not missed. */
+function wasCountedBetween(cloud: Cloud, taken: Taken): boolean {
+  const [heardMs, packedAt] = [heardMsOf(taken), taken.packed_at];
+  if (!packedAt || Date.parse(packedAt) <= heardMs + IN_ONE_GO_MS) return false;
+  return cloud.db.first(COUNTED_BETWEEN, toIso(heardMs), packedAt, taken.sale_id) !== undefined;
+}
+
 /** Whoever may pack has packed it, unless nobody did. */
 export function isUnexplained(cloud: Cloud, taken: Taken): boolean {
-  const { sale_id, user_id, may_pack, packed_by, packs_late, taken_at } = taken;
+  const { sale_id, user_id, may_pack, packed_by, taken_at } = taken;
   const sale = cloud.db.get('sales', sale_id);
   // Goods may come ahead of the order that they are for, which explains no more than it holds.
   if (goodsOf(cloud, sale_id).length > 0) return true;
   if (!sale || isTakenHome(cloud, sale_id)) return false;
-  if (!may_pack || packs_late || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
+  if (!may_pack || wasCountedBetween(cloud, taken) || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
   const isOthers = packed_by !== null && packed_by !== user_id;
   const isByOther = isOthers && (!hasTaken(cloud, sale_id, packed_by) || hasLeftTwice(cloud, sale_id));
   if (isByOther) return true;
   if (!isCalledOff(sale)) return !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
-  const hasPacked = packed_by === user_id || wasInBatch(cloud, taken);
+  const hasPacked = packed_by === user_id || batchGiverId(cloud, sale) === user_id;
   return !hasPacked && cloud.db.first(CAME_BACK_LATER, sale_id, taken_at) !== undefined;
 }
 
