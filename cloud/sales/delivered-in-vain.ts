@@ -48,7 +48,7 @@ export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
 }
 
 /** Below 0 is what is missing of the order as it is now, by what this person took. */
-export function differingGoods(cloud: Cloud, sale: Sale, by: string) {
+function differingGoods(cloud: Cloud, sale: Sale, by: string) {
   const besides = [...packedBesides(cloud, sale, by), ...takenBesides(cloud, sale, by)];
   return [...Map.groupBy(besides, ({ product_id }) => product_id)].flatMap(([product_id, parts]) => {
     const quantity = withoutDust(sumBy(parts, (part) => part.quantity));

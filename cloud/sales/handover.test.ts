@@ -192,6 +192,19 @@ test.each<[string, booked: number, moves: number[], adjustment_id?: string]>([
   },
 );
 
+test('whoever brings what others have added unheard is asked for its money, though they put it back on record', async () => {
+  const debt = { id: codBookingDebitIdForSale('order'), transaction_id: 'order' };
+  await cashier.push(sale('order', 1, { ...AKUA, ...AT_DOOR }), ledgerRow('debit', 3200, debt));
+  const edit = { items: [{ id: 'order-line', quantity: 5 }], customer_confirmed: true };
+  await manager.succeed('PATCH', '/orders/order/booking', edit);
+  const id = codCollectCreditIdForSale('order', 0);
+  const paid = [ledgerRow('payment', -3200, { id, transaction_id: 'order' }), allocation(id, 'order', 3200)];
+  await rep.push(ofSale('order', -5), ...paid, delivered('order', { stockCapturedAt: ago(0) }), ofSale('order', 4));
+  await cloud.advanceClock(HOUR_MS / 4);
+  for (const _ of 'ab') await rep.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringContaining('₵128.00 of order #ORDER')]);
+});
+
 const KOFI = { customer_id: demoCustomerId('kofi') };
 
 test('what an order lacks in money or goods is read about, though another order needs the ids of both', async () => {

@@ -43,6 +43,20 @@ export function noteTakenByTill(cloud: Cloud, sale: Sale, movementId: string, qu
   save(cloud, 'order_packers', { id, sale_id: sale.id, user_id: cloud.workerId, taken });
 }
 
+/** By product, what tills have ever taken for it. What came back since may have been somewhere else meanwhile. */
+export function everTaken(cloud: Cloud, sale: Sale): Map<string, number> {
+  const most = new Map<string, number>();
+  for (const { taken } of cloud.db.where('order_packers', { sale_id: sale.id }))
+    for (const [id, quantity] of Object.entries(asRecord(taken)))
+      most.set(id, Math.max(most.get(id) ?? 0, Number(quantity)));
+  const byProduct = new Map<string, number>();
+  for (const [id, quantity] of most) {
+    const product = cloud.db.get('inventory_adjustments', id)?.product_id;
+    if (product) byProduct.set(product, (byProduct.get(product) ?? 0) + quantity);
+  }
+  return byProduct;
+}
+
 /** What this person took beyond what counts: of two who packed one order, that is what the first one took. */
 export const takenBesides = (cloud: Cloud, sale: Sale, user_id: string) =>
   cloud.db.where('order_packers', { sale_id: sale.id, user_id }).flatMap(({ taken }) =>

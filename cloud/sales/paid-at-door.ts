@@ -25,8 +25,9 @@ import { tellOfMadeUp } from '../messages/made-up.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
-import { differingGoods } from './delivered-in-vain.ts';
 import { costliestOf, ROUNDING_CENTS } from './lines.ts';
+import { everTaken } from './order-packers.ts';
+import { billedFor } from './order-stock.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
 /** Of two orders, whether the first was on the account before the whole second one was. */
@@ -121,11 +122,14 @@ export function grownUnheardCents(cloud: Cloud, { store_id, source }: Sale, fiel
   return grownSinceCents(source, toIso(heardMs), cloud.workerId);
 }
 
-/** What was added unheard, as far as whoever handed the order over has not brought it. */
-function notBroughtCents(cloud: Cloud, sale: Sale, by: string, grownCents: number): number {
+/** What was added unheard, as far as nobody has taken it for the order. */
+function notBroughtCents(cloud: Cloud, sale: Sale, grownCents: number): number {
   if (grownCents === 0) return 0;
-  const missing = differingGoods(cloud, sale, by).filter(({ quantity }) => quantity < 0);
-  const lines = missing.map(({ product_id, quantity }) => ({ product_id, base_quantity: quantity }));
+  const taken = everTaken(cloud, sale);
+  const lines = [...billedFor(cloud, sale)].map(([product_id, quantity]) => ({
+    product_id,
+    base_quantity: Math.max(0, quantity - (taken.get(product_id) ?? 0)),
+  }));
   return Math.min(grownCents, costliestOf(cloud, sale.id, lines));
 }
 
@@ -155,7 +159,7 @@ export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered):
   for (const { record_id, at, due_at, amount } of news) {
     const sale = cloud.db.get('sales', record_id);
     if (!sale) continue;
-    const notAskedCents = notBroughtCents(cloud, sale, by, amount ?? 0);
+    const notAskedCents = notBroughtCents(cloud, sale, amount ?? 0);
     const { cents, why } = owedUnsaid(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS), notAskedCents);
     if (cents <= ROUNDING_CENTS) continue;
     const name = displayName(cloud, by);
