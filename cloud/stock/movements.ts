@@ -3,9 +3,10 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
+import { TYPED_ANEW_WITHIN_MS } from '#lib/trade/goods/stock-count.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -125,9 +126,6 @@ function countsSince(cloud: Cloud, location: Location, productId: string, since:
   const counts = cloud.db.all<Count>(COUNTED_SINCE, productId, store_id, floorId(store_id), location.id, since);
   return [...openingSince(cloud, location.id, productId, since), ...counts];
 }
-
-/** What is typed anew soon after is one change with its count, while nobody else has counted. */
-const TYPED_ANEW_WITHIN_MS = HOUR_MS;
 
 /** With its corrections. Each is looked at again as the next one comes. */
 const MOST_LINES = 500;

@@ -710,3 +710,16 @@ test('without the right nothing moves', async () => {
   const fieldManager = { ...owner, can: (...[area]: RightPair) => area === 'agents' };
   for (const [command, reason] of cases) expect(await run(command, fieldManager)).toEqual({ ok: false, reason });
 });
+
+test.each(['floor', 'warehouse'])('a count of the %s that is put right at once has missed nothing', async (place) => {
+  const placeId = place === 'floor' ? await floorId() : warehouseId;
+  const held = await stock(noodles, placeId);
+  expect(await run(count(placeId, { [noodles]: held / 10 }))).toMatchObject({ ok: true });
+  await sync();
+  expect(await run(count(placeId, { [noodles]: held }))).toMatchObject({ ok: true });
+  expect(await stock(noodles, placeId)).toBe(held);
+  const report = `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data`;
+  const { rows } = await (await cloud.signIn('abena')).succeed('GET', report);
+  const { name } = await cloud.row('products', noodles);
+  expect(rows.filter(({ product }: { product: string }) => product === name)).toEqual([]);
+});

@@ -3,7 +3,7 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/goods/stock-count.ts';
-import { readMovedSince } from '#services/inventory/since-count.ts';
+import { readCountsTypedAnew, readMovedSince } from '#services/inventory/since-count.ts';
 import {
   carryOut,
   postFloorMovements,
@@ -60,6 +60,11 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
     const products = Object.keys(draft.counted).flatMap((id) => byId(snapshot.products, id) ?? []);
     if (products.length === 0) refuse('Add at least one product to post.');
     const { id = newSyncUuid(), posted = new Set() } = draft;
+    const ids = products.map((product) => product.id);
+    const typedAnew = await readCountsTypedAnew(snapshot.storeId, place, ids);
+    // A line that nobody has touched is put right by none.
+    const countIdOf = ({ productId, count }: { productId: string; count?: object | undefined }) =>
+      (count && typedAnew.get(productId)) ?? id;
     const countedBy = draft.countedBy.trim();
     const isByAnother = countedBy && countedBy !== context.actorName;
     const cause = { locationId: place.id, reason: isByAnother ? `Physical count by ${countedBy}` : 'Physical count' };
@@ -68,12 +73,17 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
       if (!snapshot.floor) refuse('This outlet has no Floor location yet.');
       const post = async (db: LocalDb) => {
         const variances = await findVariances(snapshot, place, draft, products, db);
-        const lines = variances.map(({ productId, delta, count, openMs }) => {
-          const adjustmentType = delta > 0 ? ('restock' as const) : ('manual' as const);
-          const metadata = count ? countMetadata(count) : { open_ms: openMs };
-          return { productId, delta, adjustmentType, metadata };
-        });
-        return postFloorMovements(context, { ...cause, referenceType: 'count', referenceId: id }, lines, db);
+        const moved = [];
+        for (const [referenceId, same] of Map.groupBy(variances, countIdOf)) {
+          const lines = same.map(({ productId, delta, count, openMs }) => {
+            const adjustmentType = delta > 0 ? ('restock' as const) : ('manual' as const);
+            const metadata = count ? countMetadata(count) : { open_ms: openMs };
+            return { productId, delta, adjustmentType, metadata };
+          });
+          const count = { ...cause, referenceType: 'count', referenceId } as const;
+          moved.push(await postFloorMovements(context, count, lines, db));
+        }
+        return moved;
       };
       await step(() => withDbTransaction(post), 'Could not post Floor count.', { id, stage: 'floor' });
       return { id };
@@ -87,7 +97,7 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
       ...cause,
       ...line,
       type: 'recount' as const,
-      countId: id,
+      countId: countIdOf(line),
     }));
     await postWarehouseLines(context, lines, { id }, ({ productId }) => posted.add(saidOf(productId)));
     return { id };

@@ -2,6 +2,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatRecentTime } from '#lib/calendar/store-instants.ts';
+import { nowMs, toIso } from '#lib/time.ts';
+import { TYPED_ANEW_WITHIN_MS } from '#lib/trade/goods/stock-count.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { toLikelyCloudTime } from '../cloud/clock.ts';
 import { findFloorLocationId } from './floor-stock.ts';
@@ -69,4 +71,30 @@ export async function readChangeSince(
     const moved = await readMovedSince(storeId, place, { [productId]: countedAt }, db);
     return moved.get(productId) ?? UNMOVED;
   }, db);
+}
+
+/** The newest count of each product at the place. */
+const LAST_COUNTS_SQL = `
+  SELECT a.product_id AS productId, a.reference_id AS countId, a.adjusted_by AS countedBy, max(a.created_at) AS countedAt
+  FROM json_each(?1) counted CROSS JOIN inventory_adjustments a ON a.product_id = counted.value AND a.created_at > ?4
+  WHERE a.reference_type = 'count' AND (a.location_id = ?2 OR (?3 NOTNULL AND a.location_id IS NULL AND a.store_id = ?3))
+  GROUP BY 1`;
+
+/** By product, which of this person's counts it is that they type anew: soon after it, that is one change with it. */
+export async function readCountsTypedAnew(
+  storeId: string,
+  place: Place,
+  productIds: readonly string[],
+  db?: LocalDb,
+): Promise<ReadonlyMap<string, string>> {
+  const ownId = useAuthStore.getState().user?.id;
+  const since = toLikelyCloudTime(toIso(nowMs() - TYPED_ANEW_WITHIN_MS));
+  const values = [JSON.stringify(productIds), place.id, place.locationType === 'floor' ? storeId : null, since];
+  const rows = await withLocalDb(
+    (db) => db.all<{ productId: string; countId: string | null; countedBy: string | null }>(LAST_COUNTS_SQL, values),
+    db,
+  );
+  return new Map(
+    rows.flatMap(({ productId, countId, countedBy }) => (countId && countedBy === ownId ? [[productId, countId]] : [])),
+  );
 }

@@ -26,6 +26,9 @@ export function countIn({ metadata, reference_type, quantity_change, quantity_af
   return readStockCount(metadata) ?? (isOfEarliest && left !== null ? { quantity: left, at: null } : null);
 }
 
+/** What is typed anew soon after is one change with its count, while nobody else has counted. */
+export const TYPED_ANEW_WITHIN_MS = HOUR_MS;
+
 /** About as long as it takes to go round a shop. */
 const UNSAID_MS = 2 * HOUR_MS;
 
