@@ -2,11 +2,12 @@
 // becomes of it in the books.
 import { MINUTE_MS } from '#lib/time.ts';
 import { clamp, sumBy } from '#lib/values.ts';
+import { movement, RICE } from '../../../cloud/testing/operations.ts';
 import { shifted } from './honest-weeks.ts';
 import { planDay } from './joined-day.ts';
 import { beginAnew, runErrand, sync } from './managers-till.ts';
 import { chancesOf } from './random-day.ts';
-import { act, bookDue, type Errand, IN_CHARGE, ROUNDING, type Step, settle, tried, waitFor } from './shop.ts';
+import { act, bookDue, db, type Errand, IN_CHARGE, ROUNDING, type Step, settle, tried, waitFor } from './shop.ts';
 import { midnight, moreIn } from './weeks.ts';
 import { BY_OTHERS, planDeeds } from './whole-deeds.ts';
 import { DATED, EVER, linesRead, messages, openCases, standing } from './worth.ts';
@@ -81,6 +82,12 @@ export const playTillDays = (steps: Step[]) =>
     };
   });
 
+/** Nobody wonders that none of it are found. */
+const soldOut = (): Step => {
+  const left = db.number('SELECT quantity FROM inventory WHERE product_id = ?', RICE);
+  return { person: 'kwabena', deed: 'sold out', rows: [movement(-left, { adjustment_type: 'damage' })] };
+};
+
 export function planTillDays(seed: number): Step[] {
   const { pick, isSo } = chancesOf(seed);
   const steps = isSo(0.7)
@@ -100,8 +107,9 @@ export function planTillDays(seed: number): Step[] {
     steps.splice(at++, 0, { person: 'kwabena', deed: 'The manager', errand: { seed: seed + index, syncs } });
   }
   let onDay = 0;
-  return steps.map((step) => {
+  const days = steps.map((step) => {
     if (isSo(0.2)) onDay += pick(1, 1, 4);
     return { ...shifted(step, onDay), onDay };
   });
+  return isSo(0.3) ? [soldOut(), ...days] : days;
 }

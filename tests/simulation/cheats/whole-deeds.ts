@@ -72,7 +72,7 @@ const FIRST: Record<string, Deed> = {
   'ordered and paid': () => rep(order(REP)),
   'ordered and paid at the counter': () => cashier(order({ customer_id })),
   'ordered, not paid yet': () => rep(order({ ...REP, ...PENDING })),
-  'ordered and paid in part': () => rep(order(REP, IN_PART)),
+  'ordered and paid in part': () => rep(order(REP, IN_PART), debt(WHOLE - 10_000, VISIT)),
   'ordered, half from store credit': () =>
     cashier(
       entry('deposit', 'payment', -HALF, { customer_id }),
