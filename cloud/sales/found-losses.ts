@@ -317,6 +317,42 @@ export function notePutBackMeanwhile(
   }
 }
 
+/**
+ * Whoever types a count may post it hours later. What has left the record by then, and is said to have left before, they have not missed any
+ * more. A till knows what was sold on it.
+ */
+function noteGoneMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
+  const isPosted = ({ id }: JsonRecord) =>
+    [undefined, id].includes(cloud.db.get('count_corrections', String(id))?.movement_id) &&
+    !cloud.db.get('untyped_counts', String(id));
+  const counts = moved.flatMap(({ row, before }) => {
+    const isLater = cloud.now() > Date.parse(String(row.created_at)) + LONGEST_UPLOAD_MS;
+    return !before && row.reference_type === 'count' && isLater && isPosted(row) ? [row] : [];
+  });
+  if (counts.length === 0) return;
+  const earliest = Math.min(...counts.map((row) => Date.parse(String(row.created_at))));
+  const heard = Map.groupBy(heardSince(cloud, earliest + LONGEST_UPLOAD_MS), placeOf);
+  for (const count of counts) {
+    const countedAt = String(count.created_at);
+    const isMeanwhile = ({ id, heard_ms, created_at, reference_type }: HeardMovement) =>
+      heard_ms > Date.parse(countedAt) + LONGEST_UPLOAD_MS &&
+      created_at <= countedAt &&
+      reference_type !== 'count' &&
+      uploadsOf(cloud, 'inventory', id)[0]?.device_key !== cloud.deviceKey;
+    const gone = (heard.get(placeOf(count)) ?? []).filter(isMeanwhile);
+    const store_id = String(count.store_id);
+    for (const [mover, own] of Map.groupBy(gone, (each) => moverOf(cloud, each))) {
+      const amount = 0 - sumBy(own, ({ quantity_change }) => quantity_change);
+      if (amount <= TOLERANCE) continue;
+      const record_id = explainedId(count, mover);
+      const user_id = readAboutOf(cloud, store_id, mover, cloud.userId);
+      const sent_by = joinSenders(...own.map(({ id }) => uploadsOf(cloud, 'inventory', id)[0]?.sent_by));
+      const news = { kind: 'explained_losses', record_id, store_id, user_id, amount, sent_by };
+      gather(cloud, { ...news, about: firstText(count.adjusted_by), at: countedAt });
+    }
+  }
+}
+
 /** Call after each request. */
 export function tellOfFoundLosses(cloud: Cloud): void {
   const moved = cloud.changes.filter(({ table }) => table === 'inventory_adjustments');
@@ -345,6 +381,7 @@ function tellOfMoved(cloud: Cloud, moved: Cloud['changes']): void {
   const corrected = heardLines(cloud, moved);
   tellOfVoidedSince(cloud, moved, corrected.length > 0);
   notePutBackMeanwhile(cloud, moved);
+  noteGoneMeanwhile(cloud, moved);
   const byIds = new Map(corrected.length > 0 ? moved.map(({ row, by = null }) => [row.id, by]) : []);
   for (const same of Map.groupBy(corrected, ({ row }) => JSON.stringify([row.reference_id, placeOf(row)])).values()) {
     const [{ row }] = same as [(typeof same)[number]];

@@ -1,6 +1,7 @@
 // Goods that somebody took for an order which somebody else packs, or nobody.
 
 import { describe, expect, test } from 'vitest';
+import { HOUR_MS, toIso } from '#lib/time.ts';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -413,6 +414,26 @@ test.each([
       await manager.push();
     }
     expect(await readBy(manager, 'taken_for_orders')).toEqual([]);
+  },
+);
+
+/** A sheet may be posted hours after its first shelf was counted. */
+test.each<[string, number, () => Promise<TestTill>, number]>([
+  ['hours later, of before he typed it', 0.1, async () => cashier, 1],
+  ['as it is made', -0.5, async () => cashier, 0],
+  ['hours later, but on the till on which he counts', 0.1, () => cloud.signIn('akosua', 'adum', manager.deviceId), 0],
+])(
+  'a manager counts fifty bags fewer, and a cashier says of as many that they were sold: %s',
+  async (_, hours, signIn, told) => {
+    const typed = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
+    const created_at = toIso(cloud.cloud.now() - hours * HOUR_MS);
+    await cloud.advanceClock(HOUR_MS);
+    await (await signIn()).push(sale('sold', 50, { created_at }), ofSale('sold', -50, { timestamp: created_at }));
+    await cloud.advanceClock(HOUR_MS);
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata: typed }));
+    await pass(25);
+    await cashier.push();
+    expect(await readBy(await cloud.signIn('abena'), 'explained_losses')).toHaveLength(told);
   },
 );
 
