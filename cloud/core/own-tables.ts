@@ -413,6 +413,7 @@ export const taken_for_orders = table({
   may_pack: flag,
   packed_by: text.orNull, // who has brought it to packed, or they themselves where they have packed it, too
   packed_at: text.orNull, // when they have said so themselves
+  is_dated_back: flag.default(0), // a colleague had taken them already, but later than they say
   sent_by: text.orNull, // whose sessions have said so, with a space between them
   due_at: time,
 }).with(index('idx_taken_for_orders', 'due_at'));

@@ -196,6 +196,24 @@ test.each<[string, boolean[], RegExp[]]>([
   expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
+test.each<[string, () => TestTill, hasPacked: boolean, RegExp[]]>([
+  ['a cashier says who may not pack', () => cashier, false, [/Akosua/]],
+  ['a manager says who has not packed it', () => manager, false, [/Kwabena/]],
+  ['a manager says who has packed it, too', () => manager, true, []],
+])('goods that a Sales Rep has packed left earlier, as %s', async (_, till, hasPacked, told) => {
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  await pass(2);
+  const [timestamp, word] = [ago(1), packedNow()];
+  await pass(0.1);
+  await rep.push(ofSale('order', -5, { ...ofLine, timestamp: ago(0) }), packedNow());
+  await till().push(ofSale('order', -5, { ...ofLine, timestamp }), ...(hasPacked ? [word] : []));
+  await rep.push(delivered('order'));
+  await pass(75);
+  await cashier.push();
+  const asked = await readBy(await cloud.signIn('abena'), 'taken_for_orders');
+  expect(asked).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
 test.each<[string, () => PushedOperation[], () => PushedOperation[], RegExp[]]>([
   ['packed', () => [packedNow()], () => [], []],
   ['begun to work on', () => [change('order', { fulfillment_status: 'processing' })], () => [], ASKED],

@@ -47,8 +47,14 @@ function isNothingToExplain(cloud: Cloud, movement: Movement, takerId: string | 
 const hasTaken = (cloud: Cloud, saleId: string, userId: string): boolean =>
   cloud.db.get('taken_for_orders', idOf(saleId, userId)) !== undefined;
 
+interface Taking {
+  mayPack: boolean;
+  /** A colleague had taken them, and only now is said to have come second. */
+  isDatedBack: boolean;
+}
+
 /** Call when somebody's device has taken goods for a sale. */
-export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): void {
+export function noteTaken(cloud: Cloud, movement: Movement, { mayPack, isDatedBack }: Taking): void {
   const { reference_id: sale_id } = movement;
   // What was handed over the counter may leave once more in its seller's name.
   const isSentAsSellers = cloud.senderId !== null && isTakenHome(cloud, sale_id);
@@ -63,7 +69,9 @@ export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): v
   // Its till has found it packed already.
   const isPacked = isAtOrPast(cloud.db.get('sales', sale_id)?.fulfillment_status ?? 'placed', 'packed');
   const packed_by = known || !isPacked ? known?.packed_by : user_id;
-  save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, packed_by, sent_by, due_at });
+  const is_dated_back = isDatedBack ? 1 : known?.is_dated_back;
+  const taken = { id, sale_id, user_id, taken_at, may_pack, packed_by, is_dated_back, sent_by, due_at };
+  save(cloud, 'taken_for_orders', taken);
 }
 
 /** Call where it is told that somebody has packed an order in vain: that is where its goods are. */
@@ -113,7 +121,8 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
   if (cloud.now() > heardMsOf(taken) + SAID_WITHIN_MS) return false;
   // Whoever takes the order on from there sends what their colleague's till has noted.
   if (asRecord(cloud.db.get('transactions', taken.sale_id)?.metadata).stockCapturedAt === stockCapturedAt) return false;
-  save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id });
+  const packed_at = taken.packed_at ?? cloud.nowIso();
+  save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id, packed_at });
   return !hasTaken(cloud, taken.sale_id, taken.packed_by);
 }
 
@@ -181,12 +190,14 @@ function wasCountedBetween(cloud: Cloud, taken: Taken): boolean {
 
 /** Whoever may pack has packed it, unless nobody did. */
 export function isUnexplained(cloud: Cloud, taken: Taken): boolean {
-  const { sale_id, user_id, may_pack, packed_by, taken_at } = taken;
+  const { sale_id, user_id, may_pack, packed_by, packed_at, is_dated_back, taken_at } = taken;
   const sale = cloud.db.get('sales', sale_id);
   // Goods may come ahead of the order that they are for, which explains no more than it holds.
   if (goodsOf(cloud, sale_id).length > 0) return true;
   if (!sale || isTakenHome(cloud, sale_id)) return false;
   if (!may_pack || wasCountedBetween(cloud, taken) || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
+  // Whoever has counted meanwhile has not missed them.
+  if (is_dated_back && !packed_at) return true;
   const isOthers = packed_by !== null && packed_by !== user_id;
   const isByOther = isOthers && (!hasTaken(cloud, sale_id, packed_by) || hasLeftTwice(cloud, sale_id));
   if (isByOther) return true;

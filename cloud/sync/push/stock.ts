@@ -384,14 +384,18 @@ function tellOfSoldElsewhere(
 }
 
 /** Its sale may have been changed, called off, returned or packed short meanwhile. */
-function followMovement(authored: AuthoredOperation, movement: Movement, isRepeat: boolean): void {
+function followMovement(
+  authored: AuthoredOperation,
+  movement: Movement,
+  { isRepeat, isDatedBack }: { isRepeat: boolean; isDatedBack: boolean },
+): void {
   // Nothing of a sale follows from what somebody changes by hand.
   if (isOfSale(authored) === false) return;
   const { cloud } = authored;
   const { reference_id: referenceId, quantity_change: change } = movement;
   const mayPack = mayDo(authored, FULFIL);
   // Two may have packed one order, whose goods are the same movement.
-  if (change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
+  if (change < 0 && (!isRepeat || mayPack || isDatedBack)) noteTaken(cloud, movement, { mayPack, isDatedBack });
   if (referenceId && movement.reference_type === 'return') evenOutReturn(cloud, referenceId);
   evenOutStock(cloud, referenceId, { said: movement });
   const order = cloud.db.get('sales', referenceId);
@@ -444,7 +448,7 @@ export const inventory: EntityHandler = {
   },
 
   apply(authored) {
-    const { cloud, actor, payload } = authored;
+    const { cloud, actor, worker, payload } = authored;
     // Movements of a sale that was called off are evened out where it was sold.
     const named = namesSale(authored) ? [returnedSaleOf(authored), firstText(payload.reference_id)] : [];
     for (const saleId of named) ownRow(authored, 'transactions', saleId);
@@ -483,7 +487,8 @@ export const inventory: EntityHandler = {
     if (isByHand) tellOfEarlierStock(cloud, authored.worker, movement, stockAt(cloud, location, product_id) - before);
     // One that is earlier now may have changed what a count has missed.
     const isRepeat = known?.reference_id === movement.reference_id && known.created_at <= movement.created_at;
-    followMovement(authored, movement, isRepeat);
+    const isDatedBack = known !== undefined && created_at < known.created_at && known.adjusted_by !== worker.userId;
+    followMovement(authored, movement, { isRepeat, isDatedBack });
     return isRetired(cloud, product_id) ? undefined : stockAnswer(cloud, location, movement, isLegacyFloor);
   },
 };
