@@ -192,17 +192,22 @@ test.each<[string, booked: number, moves: number[], adjustment_id?: string]>([
   },
 );
 
-test('whoever brings what others have added unheard is asked for its money, though they put it back on record', async () => {
+test.each<[string, RegExp, now: number[], later: number]>([
+  ['they put it back on record', /₵128.00 of order #ORDER$/, [-5, 4], 0],
+  ['they say only later that it has left', /order #ORDER, 5 × [^\n]+ missing$/, [], -5],
+])('whoever brings what others have added unheard is read about, though %s', async (_, told, now, later) => {
   const debt = { id: codBookingDebitIdForSale('order'), transaction_id: 'order' };
   await cashier.push(sale('order', 1, { ...AKUA, ...AT_DOOR }), ledgerRow('debit', 3200, debt));
   const edit = { items: [{ id: 'order-line', quantity: 5 }], customer_confirmed: true };
   await manager.succeed('PATCH', '/orders/order/booking', edit);
   const id = codCollectCreditIdForSale('order', 0);
   const paid = [ledgerRow('payment', -3200, { id, transaction_id: 'order' }), allocation(id, 'order', 3200)];
-  await rep.push(ofSale('order', -5), ...paid, delivered('order', { stockCapturedAt: ago(0) }), ofSale('order', 4));
+  const goods = now.map((bags) => ofSale('order', bags));
+  await rep.push(...paid, ...goods, delivered('order', { stockCapturedAt: ago(0) }));
   await cloud.advanceClock(HOUR_MS / 4);
   for (const _ of 'ab') await rep.push();
-  expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringContaining('₵128.00 of order #ORDER')]);
+  if (later) await rep.push(ofSale('order', later));
+  expect(await readBy(manager)).toContainEqual(expect.stringMatching(told));
 });
 
 const KOFI = { customer_id: demoCustomerId('kofi') };

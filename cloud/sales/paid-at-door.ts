@@ -3,6 +3,7 @@
 // money of its customer had paid for it as it left. All the rest has to come as money of its own, and what paid for it pays for nothing else.
 
 import { formatCurrency } from '#lib/money.ts';
+import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { toIso } from '#lib/time.ts';
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { clearingOf, creditRowBalanceAmount, movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
@@ -20,11 +21,12 @@ import { openOrder, openOrdersOfCustomer } from '../customers/open-orders.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName, heardAtOf } from '../members/members.ts';
-import { type Gathered, gather } from '../messages/gathered.ts';
+import { type Gathered, gather, type News } from '../messages/gathered.ts';
 import { tellOfMadeUp } from '../messages/made-up.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
+import { tellInVain } from './delivered-in-vain.ts';
 import { costliestOf, ROUNDING_CENTS } from './lines.ts';
 import { everTaken } from './order-packers.ts';
 import { billedFor } from './order-stock.ts';
@@ -122,15 +124,21 @@ export function grownUnheardCents(cloud: Cloud, { store_id, source }: Sale, fiel
   return grownSinceCents(source, toIso(heardMs), cloud.workerId);
 }
 
-/** What was added unheard, as far as nobody has taken it for the order. */
-function notBroughtCents(cloud: Cloud, sale: Sale, grownCents: number): number {
-  if (grownCents === 0) return 0;
+/** What was added unheard, as far as nobody has taken it for the order. Those who run the outlet read of it in place of its money. */
+function notBroughtCents(cloud: Cloud, sale: Sale, { user_id: by, at, amount }: News): number {
+  if (!amount) return 0;
   const taken = everTaken(cloud, sale);
-  const lines = [...billedFor(cloud, sale)].map(([product_id, quantity]) => ({
-    product_id,
-    base_quantity: Math.max(0, quantity - (taken.get(product_id) ?? 0)),
-  }));
-  return Math.min(grownCents, costliestOf(cloud, sale.id, lines));
+  const missing = [...billedFor(cloud, sale)].flatMap(([product_id, quantity]) => {
+    const base_quantity = withoutDust(quantity - (taken.get(product_id) ?? 0));
+    return base_quantity > 0 ? { product_id, base_quantity } : [];
+  });
+  if (missing.length === 0) return 0;
+  const goods = missing.map(
+    ({ product_id, base_quantity }) =>
+      `${quantityText(base_quantity)} × ${cloud.db.get('products', product_id)?.name} missing`,
+  );
+  tellInVain(cloud, sale, { by, at, what: goods.join(', ') });
+  return Math.min(amount, costliestOf(cloud, sale.id, missing));
 }
 
 interface Owed {
@@ -156,10 +164,11 @@ function owedUnsaid(cloud: Cloud, sale: Sale, handedOverAt: string, notAskedCent
 const WHY = { bounced: ', whose cheque had bounced', waits: ', whose cheque has yet to clear' };
 
 export function tellOfUnpaidAtDoor(cloud: Cloud, { store, by, news }: Gathered): void {
-  for (const { record_id, at, due_at, amount } of news) {
+  for (const each of news) {
+    const { record_id, at, due_at } = each;
     const sale = cloud.db.get('sales', record_id);
     if (!sale) continue;
-    const notAskedCents = notBroughtCents(cloud, sale, amount ?? 0);
+    const notAskedCents = notBroughtCents(cloud, sale, each);
     const { cents, why } = owedUnsaid(cloud, sale, toIso(Date.parse(due_at) - ROWS_COME_WITHIN_MS), notAskedCents);
     if (cents <= ROUNDING_CENTS) continue;
     const name = displayName(cloud, by);
