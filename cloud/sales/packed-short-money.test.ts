@@ -213,6 +213,35 @@ test('an order that grew unheard, and was paid, gives back all that it was packe
   expect([refunded, credit - (await owed())]).toEqual([3200, 5 * 3200 - 3200]);
 });
 
+test.each([
+  ['nothing was refunded before', 0],
+  ['cash was refunded before', 6],
+])(
+  'of an order that store credit has paid in half, and of which nothing is found, all goes back once: %s',
+  async (_, bags) => {
+    const drawers = inDrawers();
+    await cashier.push(
+      ledgerRow('payment', -16_000),
+      sale('order', 10, {
+        ...AKUA,
+        metadata: { ...LATER.metadata, creditApplied: 16_000, amountReceivedCents: 16_000 },
+      }),
+      ledgerRow('debit', 16_000, { transaction_id: 'order', cause: 'credit_spent' }),
+    );
+    if (bags > 0) await rep.push(shortRefundOf('order', bags, AKUA));
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 0 }];
+    const id = codShortSupplyCreditIdForSale('order');
+    await manager.push(
+      change('order', { short_supply_goods_cents: 32_000, metadata: { shortPick: { lines, decidedAt: ago(0) } } }),
+      ledgerRow('adjustment', -16_000, { id, transaction_id: 'order' }),
+    );
+    await pass(24);
+    await cashier.push();
+    // What had come in for the store credit is still there.
+    expect([await owed(), inDrawers() - drawers]).toEqual([-16_000, 16_000]);
+  },
+);
+
 describe('called off unpaid', () => {
   /** Half of it is all that there is in stock, so nobody wonders that the rest is missing. */
   const BAGS = 480;

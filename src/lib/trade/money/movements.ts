@@ -305,9 +305,11 @@ function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], return
   const at = firstText(asRecord(asRecord(sale.metadata).shortPick).decidedAt);
   const back = { kind: 'void', made_by: null } as const;
   const refunds = returns.flatMap((row) => ofReturn(row, sale));
-  const given = sumBy(returns, (row) => (row.outcome === 'refused' ? 0 : inAllCents(refundsOf(row))));
-  // Store credit that had paid for it went back first.
-  const ofMoney = given - sumBy(ofSpentCredit(sale, entries), ({ cents }) => cents);
+  const given = returns.filter((row) => row.outcome !== 'refused').map(refundsOf);
+  const givenCredit = sumBy(given, ({ store_credit }) => nonNegativeCents(store_credit));
+  // Store credit that had paid for it went back as that, and what was given beyond it in place of money.
+  const inPlace = Math.max(0, givenCredit - sumBy(ofSpentCredit(sale, entries), ({ cents }) => cents));
+  const ofMoney = sumBy(given, inAllCents) - givenCredit + inPlace;
   return [
     ...ofSale(inTheShop(sale), entries, refunds).map((brought) => {
       const cents = keptCents(entries) + clamp(ofMoney, 0, brought.cents) - brought.cents;
