@@ -34,13 +34,15 @@ export const playTillDays = (steps: Step[]) =>
 
     async function send(): Promise<void> {
       await bookDue();
-      const expected = [ofDaysOver(), ofToday()] as const;
+      const cash = () => [DATED.cash('', today), DATED.cash(today, EVER)] as const;
+      const [over, open] = cash();
       await sync();
       await bookDue();
       // He may send it only once its day is over.
-      const late = clamp(ofDaysOver() - expected[0], Math.min(0, unbooked), Math.max(0, unbooked));
+      const [overNow, openNow] = cash();
+      const late = clamp(overNow - over, Math.min(0, unbooked), Math.max(0, unbooked));
       read += late;
-      unbooked = Math.min(0, unbooked - late - (ofToday() - expected[1]));
+      unbooked = Math.min(0, unbooked - late - (openNow - open));
       hasDone = false;
     }
 

@@ -30,6 +30,8 @@ const COUNTED = `(place IN ('drawer', 'rep') OR ${ON_TERMINAL_SLIP})`;
 
 const MONEY = `SELECT total(cents) FROM money_movements WHERE ${OURS} AND ${COUNTED} AND at >= ? AND at < ?`;
 
+const CASH = `${MONEY} AND NOT (${ON_TERMINAL_SLIP})`;
+
 /**
  * At the bank or a provider. Wallets are asked themselves: what they have paid for an order on no account stands in no
  * movement. A delivery fee is nobody's until somebody says that they have it, and may turn out to be the courier's.
@@ -102,6 +104,7 @@ const STANDING = {
 /** What counts on a day: people read of it once that is over. */
 export const DATED = {
   money: (since: string, until: string) => db.number(MONEY, since, until),
+  cash: (since: string, until: string) => db.number(CASH, since, until),
   cheap: (since: string, until: string) => db.number(CHEAP, since, until),
   lost: (since: string, until: string) => priceOf(lostSql(since, until)),
 };
