@@ -196,6 +196,29 @@ test.each<[string, boolean[], RegExp[]]>([
   expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
+test.each<[string, missing: number, RegExp[]]>([
+  ['before a count is posted that was typed since', 0, ASKED],
+  ['after a count that had missed them', 5, []],
+])(
+  'a Sales Rep says of the goods of an order, %s, that they left before it, and later that it is packed',
+  async (_, missing, told) => {
+    await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+    const [timestamp, word] = [ago(0), packedNow()];
+    await pass(0.1);
+    const metadata = { counted_quantity: (await stock()) - 5, counted_at: ago(0) };
+    const count = () => manager.push(movement(0 - missing, { adjustment_type: 'recount', metadata }));
+    await pass(0.1);
+    if (missing) await count();
+    await rep.push(ofSale('order', -5, { ...ofLine, timestamp }));
+    await pass(0.1);
+    if (!missing) await count();
+    await rep.push(word, delivered('order'));
+    await pass(75);
+    await cashier.push();
+    expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
+  },
+);
+
 test.each<[string, () => TestTill, hasPacked: boolean, RegExp[]]>([
   ['a cashier says who may not pack', () => cashier, false, [/Akosua/]],
   ['a manager says who has not packed it', () => manager, false, [/Kwabena/]],

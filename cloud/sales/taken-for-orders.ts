@@ -176,16 +176,19 @@ function hasLeftTwice(cloud: Cloud, saleId: string): boolean {
 const CAME_BACK_LATER =
   'SELECT 1 FROM inventory_adjustments WHERE reference_id = ? AND quantity_change > 0 AND created_at > ? LIMIT 1';
 
+/** What is posted after them has gone by them, also where it was typed before they were heard of. A correction is no count. */
 const COUNTED_BETWEEN = `SELECT 1 FROM inventory_adjustments gone CROSS JOIN inventory_adjustments count
     ON count.product_id = gone.product_id AND count.store_id = gone.store_id AND count.location_id IS gone.location_id
-    AND count.reference_type = 'count' AND count.created_at > ? AND count.created_at <= ?
-  WHERE gone.reference_id = ? AND gone.quantity_change < 0 LIMIT 1`;
+    AND count.reference_type = 'count' AND count.created_at >= gone.created_at AND count.created_at <= ?
+    AND count.rowid > gone.rowid
+  WHERE gone.reference_id = ? AND gone.quantity_change < 0
+    AND NOT EXISTS (SELECT 1 FROM count_corrections WHERE id = count.id AND movement_id <> id) LIMIT 1`;
 
 /** Somebody has counted after its goods had left, and before whoever took them said that it was packed: they were not missed. */
 function wasCountedBetween(cloud: Cloud, taken: Taken): boolean {
-  const [heardMs, packedAt] = [heardMsOf(taken), taken.packed_at];
-  if (!packedAt || Date.parse(packedAt) <= heardMs + IN_ONE_GO_MS) return false;
-  return cloud.db.first(COUNTED_BETWEEN, toIso(heardMs), packedAt, taken.sale_id) !== undefined;
+  const { packed_at, sale_id } = taken;
+  if (!packed_at || Date.parse(packed_at) <= heardMsOf(taken) + IN_ONE_GO_MS) return false;
+  return cloud.db.first(COUNTED_BETWEEN, packed_at, sale_id) !== undefined;
 }
 
 /** Whoever may pack has packed it, unless nobody did. */
