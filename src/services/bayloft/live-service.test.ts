@@ -711,12 +711,26 @@ test('without the right nothing moves', async () => {
   for (const [command, reason] of cases) expect(await run(command, fieldManager)).toEqual({ ok: false, reason });
 });
 
-test.each(['floor', 'warehouse'])('a count of the %s that is put right at once has missed nothing', async (place) => {
-  const placeId = place === 'floor' ? await floorId() : warehouseId;
+test.each<[string, isOnline: boolean]>([
+  ['floor', true],
+  ['warehouse', true],
+  ['product by "Set count"', true],
+  ['product by "Set count"', false],
+])('a count of the %s that is put right at once has missed nothing (online: %s)', async (what, isOnline) => {
+  const placeId = what === 'warehouse' ? warehouseId : await floorId();
   const held = await stock(noodles, placeId);
-  expect(await run(count(placeId, { [noodles]: held / 10 }))).toMatchObject({ ok: true });
+  const product = { id: noodles, stock_quantity: 0, base_uom_id: null };
+  const entry = { intent: 'adjust', mode: 'set', reason: 'recount', notes: '' } as const;
+  const countAll = async (total: number) => {
+    if (what.startsWith('product')) await saveFloorAdjustment({ product, units: [], ...entry, total });
+    else expect(await run(count(placeId, { [noodles]: total }))).toMatchObject({ ok: true });
+  };
+  setOnline(isOnline);
+  await countAll(held / 10);
+  if (isOnline) await sync();
+  await countAll(held);
+  setOnline(true);
   await sync();
-  expect(await run(count(placeId, { [noodles]: held }))).toMatchObject({ ok: true });
   expect(await stock(noodles, placeId)).toBe(held);
   const report = `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data`;
   const { rows } = await (await cloud.signIn('abena')).succeed('GET', report);

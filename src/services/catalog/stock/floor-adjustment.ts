@@ -1,5 +1,7 @@
 // A manager's correction of one product's floor stock. It works offline.
 import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { type AdjustMode, stockReason } from '#lib/trade/goods/stock-reasons.ts';
@@ -8,10 +10,11 @@ import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { type Moment, momentNow, timeOf } from '#services/cloud/clock.ts';
+import { findFloorLocationId } from '#services/inventory/floor-stock.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import type { PackagingUnit } from '#services/inventory/packaging.ts';
-import { readChangeSince } from '#services/inventory/since-count.ts';
+import { readChangeSince, readCountsTypedAnew } from '#services/inventory/since-count.ts';
 import { requireChange, requireStock, StockRefusal } from '#services/inventory/stock-entry.ts';
 import { getInventoryProductById, type InventoryProduct } from './inventory-list.ts';
 
@@ -50,6 +53,17 @@ function checkedChange({ product, units, mode, total, reason }: FloorAdjustment,
 const kindOf = (delta: number, reason: string | null) =>
   delta > 0 ? 'received' : (stockReason(reason)?.kind ?? 'correction');
 
+/**
+ * A count names itself, unless it puts right what the same person has counted just before. Goods that were damaged or
+ * stolen since are a change of their own.
+ */
+async function nameCount({ product, reason }: FloorAdjustment, storeId: string, db: LocalDb) {
+  const adjustmentId = newSyncUuid();
+  const floor = { id: (await findFloorLocationId(db, storeId)) ?? '', locationType: 'floor' };
+  const typedAnew = reason === 'recount' ? await readCountsTypedAnew(storeId, floor, [product.id], db) : undefined;
+  return { adjustmentId, referenceType: 'count', referenceId: typedAnew?.get(product.id) ?? adjustmentId };
+}
+
 /** One transaction: no sale slips in between the reading and a count, and what leaves the floor reaches the depot. */
 export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void> {
   const { product, reason } = entry;
@@ -72,12 +86,15 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
     const delta = checkedChange(entry, current - moved);
     if (!movesToIsolation(entry)) {
       const counted = entry.mode === 'set' && entry.total !== null ? { quantity: entry.total, at } : null;
+      const isOpening = entry.intent === 'opening';
       const movement = {
         delta,
         adjustmentType: kindOf(delta, reason),
         reason: `${reason}${notes}`,
-        referenceType: entry.intent === 'opening' ? 'opening' : null,
         metadata: counted && countMetadata(counted),
+        ...(counted && !isOpening
+          ? await nameCount(entry, storeId, db)
+          : { referenceType: isOpening ? 'opening' : null }),
       } as const;
       await recordInventoryAdjustment({ ...common, ...movement }, { db });
       return delta;
