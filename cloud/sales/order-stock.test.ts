@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { readDeliveryFieldsFromSource } from '#services/sales/delivery-fields.ts';
-import { ago, areTaken, cashier, cloud, manager, messages, pass, rep, stock, visit } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, lost, manager, messages, pass, rep, stock, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { IS_LOSS } from '../reports/stock-reports.ts';
 import {
@@ -127,6 +127,33 @@ test('whoever has not packed an order knows of none of its goods that they were 
     expect(await stock()).toBe(held - 10);
   }
 });
+
+/** The manager types what lies there, and goes on with the other shelves. Only then somebody says what had left before. */
+test.each<[string, { held?: number; cutTo?: number; isCalledOff?: boolean; back?: number }, missed: number[]]>([
+  ['that holds them', { held: 50 }, []],
+  ['that holds them, and is called off', { held: 50, isCalledOff: true }, []],
+  ['that was cut to one', { held: 50, cutTo: 1 }, []],
+  ['of one', {}, [49]],
+  ['of one, after 49 that had come back', { back: 49 }, [49]],
+  ['of one that is called off', { isCalledOff: true }, [49]],
+])(
+  "a count that finds fifty bags fewer misses those that can't have left for an order %s",
+  async (_, { held = 1, cutTo, isCalledOff, back }, missed) => {
+    await manager.push(sale('order', held, { ...LATER, ...AKUA }));
+    const items = [{ id: 'order-line', quantity: cutTo }];
+    if (cutTo) await manager.succeed('PATCH', '/orders/order/booking', { customer_confirmed: true, items });
+    await pass(0.1);
+    const timestamp = ago(0);
+    await pass(0.1);
+    const metadata = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
+    if (isCalledOff) await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    if (back) await rep.push(ofSale('order', back));
+    const goods = ofSale('order', -50, { adjustment_id: packedLineId('order', 'order-line'), timestamp });
+    await rep.push(goods, change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: timestamp } }));
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+    expect(await lost()).toEqual(missed);
+  },
+);
 
 test('nor does a sale say of itself when its goods were missing', async () => {
   const held = await stock();

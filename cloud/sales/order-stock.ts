@@ -216,6 +216,25 @@ function backOnShelf(cloud: Cloud, back: Moved, here: OnShelf[], { hasNeverLeft,
 }
 
 /**
+ * What an order has never held can't have left for it: it is back at the very time at which it is said to have left, and whoever has
+ * counted since has missed it. Of an order that was cut, somebody may have packed all that it had held.
+ */
+function neverHeld(cloud: Cloud, sale: Sale, here: OnShelf[], said: Movement | undefined): Moved[] {
+  const [since, own] = [leftAtOf(said), here.find(({ id }) => id === said?.id)];
+  const shelf = cloud.db.get('inventory_locations', own?.location_id);
+  if (!own || !since || !shelf || wasChanged(cloud, sale) || !isEvenedOut(cloud, sale)) return [];
+  const changeOf = (rows: OnShelf[]) => sumBy(rows, (row) => row.quantity_change);
+  const held = sumBy(orderedLinesOf(cloud, sale.id), (line) => (line.product_id === own.product_id ? baseOf(line) : 0));
+  const putBack = Math.max(0, changeOf(here.filter((row) => isPutRight(row) && row.created_at >= since)));
+  // What had come back before may have left once more.
+  const told = here.filter((row) => !isPutRight(row) && (row.quantity_change < 0 || row.created_at <= since));
+  const all = 0 - own.quantity_change;
+  const quantity = withoutDust(clamp(0 - changeOf(told) - putBack - held, 0, all));
+  const isFound = quantity > 0 && countedSince(cloud, shelf, { product_id: own.product_id, quantity: all, since });
+  return quantity > 0 && !isFound ? [{ ...movedBy(own), quantity }] : [];
+}
+
+/**
  * What a sale has moved of a product comes to what is due, shelf by shelf, whatever was said in whichever order: what had left first
  * is with the customer. So nothing is carried from one place to another. `isUnsaid`: no till has said anything of the like.
  */
@@ -237,10 +256,12 @@ function settle(
     const share = sumBy(shares, ({ location, quantity }) => (location === place ? quantity : 0));
     const isElsewhere = saidAt !== undefined && saidAt !== place;
     const word = { said: isElsewhere ? undefined : said, hasNeverLeft };
+    const never = neverHeld(cloud, sale, here, word.said);
+    for (const change of never) book(change, false);
     let unsaid: Moved[] = [];
     const changes = putRight({
       told: inTurn([...back, ...here.filter((row) => !isPutRight(row))]).map(movedBy),
-      before: here.filter(isPutRight).map(movedBy),
+      before: [...here.filter(isPutRight).map(movedBy), ...never],
       due: way * share + sumBy(back, (row) => row.quantity_change),
       rest(quantity) {
         // What was said to come to another place came back here then.
