@@ -228,6 +228,7 @@ export const saved_answers = table({
   clock_ahead_ms: integer.orNull,
   clock_measured: flag.default(0), // as it was made, and not only as it was sent
   made_after: time.orNull, // of what is moved by hand: up to then its author had sent all that they had made there
+  was_sent_by_then: flag.default(0), // of goods sold: after the time that they name, their device had nothing left to send
   answer: json,
 }).with(sharedIndex('idx_answers_row', 'row_id', 'row_id IS NOT NULL'));
 

@@ -235,6 +235,9 @@ const EXPLAINED = `SELECT total(fix.quantity_change) FROM inventory_adjustments 
       AND sold.adjusted_by IS NOT NULL AND sold.created_at <= count.created_at
       AND count.rowid < sold.rowid AND sold.rowid < fix.rowid)`;
 
+/** What was sold as somebody typed a count may be heard a moment later. */
+const UNDER_WAY_MS = MINUTE_MS / 2;
+
 /** A till that had no network sends what it has kept in several requests. */
 const LONGEST_UPLOAD_MS = 5 * MINUTE_MS;
 
@@ -319,26 +322,26 @@ export function notePutBackMeanwhile(
 
 /**
  * Whoever types a count may post it hours later. What has left the record by then, and is said to have left before, they have not missed any
- * more. A till knows what was sold on it.
+ * more. A till knows what was sold on it, unless it had nothing left to send after that time.
  */
 function noteGoneMeanwhile(cloud: Cloud, moved: Cloud['changes']): void {
   const isPosted = ({ id }: JsonRecord) =>
     [undefined, id].includes(cloud.db.get('count_corrections', String(id))?.movement_id) &&
     !cloud.db.get('untyped_counts', String(id));
   const counts = moved.flatMap(({ row, before }) => {
-    const isLater = cloud.now() > Date.parse(String(row.created_at)) + LONGEST_UPLOAD_MS;
-    return !before && row.reference_type === 'count' && isLater && isPosted(row) ? [row] : [];
+    return !before && row.reference_type === 'count' && isPosted(row) ? [row] : [];
   });
   if (counts.length === 0) return;
   const earliest = Math.min(...counts.map((row) => Date.parse(String(row.created_at))));
-  const heard = Map.groupBy(heardSince(cloud, earliest + LONGEST_UPLOAD_MS), placeOf);
+  const heard = Map.groupBy(heardSince(cloud, earliest), placeOf);
   for (const count of counts) {
     const countedAt = String(count.created_at);
-    const isMeanwhile = ({ id, heard_ms, created_at, reference_type }: HeardMovement) =>
-      heard_ms > Date.parse(countedAt) + LONGEST_UPLOAD_MS &&
-      created_at <= countedAt &&
-      reference_type !== 'count' &&
-      uploadsOf(cloud, 'inventory', id)[0]?.device_key !== cloud.deviceKey;
+    const isMeanwhile = ({ id, heard_ms, created_at, reference_type }: HeardMovement) => {
+      const sinceMs = heard_ms - Date.parse(countedAt);
+      if (sinceMs <= 0 || created_at > countedAt || reference_type === 'count') return false;
+      const [upload] = uploadsOf(cloud, 'inventory', id);
+      return upload?.was_sent_by_then === 1 || (sinceMs > UNDER_WAY_MS && upload?.device_key !== cloud.deviceKey);
+    };
     const gone = (heard.get(placeOf(count)) ?? []).filter(isMeanwhile);
     const store_id = String(count.store_id);
     for (const [mover, own] of Map.groupBy(gone, (each) => moverOf(cloud, each))) {

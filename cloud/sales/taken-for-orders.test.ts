@@ -458,17 +458,23 @@ test.each([
   },
 );
 
+const onThisTill = () => cloud.signIn('akosua', 'adum', manager.deviceId);
+
 /** A sheet may be posted hours after its first shelf was counted. */
-test.each<[string, number, () => Promise<TestTill>, number]>([
-  ['hours later, of before he typed it', 0.1, async () => cashier, 1],
-  ['as it is made', -0.5, async () => cashier, 0],
-  ['hours later, but on the till on which he counts', 0.1, () => cloud.signIn('akosua', 'adum', manager.deviceId), 0],
+test.each<[string, { hours?: number; heardAfter?: number; isInTouch?: boolean }, () => Promise<TestTill>, number]>([
+  ['hours later, of before he typed it', {}, async () => cashier, 1],
+  ['two minutes later, of before he typed it', { heardAfter: 0.03 }, async () => cashier, 1],
+  ['as it is made', { hours: -0.5 }, async () => cashier, 0],
+  ['as he typed it', { hours: 0, heardAfter: 0.003 }, async () => cashier, 0],
+  ['hours later, but on the till on which he counts', {}, onThisTill, 0],
+  ['hours later, on the till on which he counts, which had sent all by then', { isInTouch: true }, onThisTill, 1],
 ])(
   'a manager counts fifty bags fewer, and a cashier says of as many that they were sold: %s',
-  async (_, hours, signIn, told) => {
+  async (_, { hours = 0.1, heardAfter = 1, isInTouch }, signIn, told) => {
     const typed = { counted_quantity: (await stock()) - 50, counted_at: ago(0) };
     const created_at = toIso(cloud.cloud.now() - hours * HOUR_MS);
-    await cloud.advanceClock(HOUR_MS);
+    await cloud.advanceClock(heardAfter * HOUR_MS);
+    if (isInTouch) await manager.pull();
     await (await signIn()).push(sale('sold', 50, { created_at }), ofSale('sold', -50, { timestamp: created_at }));
     await cloud.advanceClock(HOUR_MS);
     await manager.push(movement(0, { adjustment_type: 'recount', metadata: typed }));

@@ -367,6 +367,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
     clock_measured: isClockMeasured(operation),
     // One that comes reworded is as old as before.
     made_after: firstText(authored.found.get('madeAfter')) ?? undefined,
+    was_sent_by_then: authored.found.get('wasSentByThen') ? 1 : undefined,
     answer,
   });
   return answer;

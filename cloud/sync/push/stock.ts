@@ -1,4 +1,5 @@
 import { changeText, withoutDust } from '#lib/quantity.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES, OF_SALE } from '#lib/trade/goods/movement-kinds.ts';
 import { countIn } from '#lib/trade/goods/stock-count.ts';
@@ -39,7 +40,7 @@ import {
 } from '../../stock/movements.ts';
 import { noteShown } from '../../stock/other-record.ts';
 import { workerOf } from './authors.ts';
-import { madeAfter, noEarlierThanSent, noEarlierThanSold, soldAtHere } from './made-at.ts';
+import { madeAfter, madeSinceMsOf, noEarlierThanSent, noEarlierThanSold, soldAtHere } from './made-at.ts';
 import { noteSaidSheet, openMsOf } from './open-sheets.ts';
 import {
   type AuthoredOperation,
@@ -383,6 +384,13 @@ function tellOfSoldElsewhere(
   tellOfMadeUp(cloud, { store_id: actor.store.id, by: adjusted_by, line });
 }
 
+/** A device that has been in touch since the time at which goods are said to have left had nothing more to say of it. */
+const wasSentByThen = (authored: AuthoredOperation, { quantity_change, created_at }: Movement): boolean => {
+  const { cloud, actor } = authored;
+  const madeMs = Date.parse(created_at) + MINUTE_MS;
+  return quantity_change < 0 && madeMs < cloud.now() && madeMs < madeSinceMsOf(cloud, authored, actor.store.id);
+};
+
 /** Its sale may have been changed, called off, returned or packed short meanwhile. */
 function followMovement(
   authored: AuthoredOperation,
@@ -476,6 +484,7 @@ export const inventory: EntityHandler = {
     });
     authored.found.set('movedId', movement.id);
     if (isByHand) authored.found.set('madeAfter', madeAfter(cloud, authored));
+    if (wasSentByThen(authored, movement)) authored.found.set('wasSentByThen', true);
     if (isLeft) {
       noteShown(cloud, movement, firstNumber(payload.quantity_after));
       noteSaidSheet(authored, movement.id);
