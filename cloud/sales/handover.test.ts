@@ -624,6 +624,26 @@ test('store credit that had paid a part of an order at the door pays no more of 
   expect(await readBy(manager, 'unpaid_goods')).toEqual([expect.stringMatching(/₵80.00 of order #ORDER$/)]);
 });
 
+test.each([
+  ['a share of it pays as well', 1, () => allocation('credit', 'order', 8000), [/₵80.00 of order #ORDER$/]],
+  ['a share of it pays as well, at once', 0, () => allocation('credit', 'order', 8000), [/₵80.00 of order #ORDER$/]],
+  [
+    'its customer pays the rest',
+    1,
+    () => [ledgerRow('payment', -8000, { id: 'rest' }), allocation('rest', 'order', 8000)],
+    [],
+  ],
+])('store credit pays a part of an order at the door once, where %s', async (_, hours, pay, told) => {
+  await cashier.push(...booked('order'));
+  await rep.push(ledgerRow('payment', -8000, { id: 'credit' }));
+  await pass(hours);
+  await rep.push(operation('use_credit_allocations', { ...AKUA, sale_id: 'order', amount_cents: 8000 }));
+  await rep.push(...[pay()].flat(), ofSale('order', -5), delivered('order'));
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual(told.map((line) => expect.stringMatching(line)));
+});
+
 test('who is paid at the door for an order that a cheque was to pay has not let it go for less', async () => {
   await cashier.push(ledgerRow('payment', -2000), ...booked('order'));
   const cheque = ledgerRow('cheque', -16_000, { id: 'cheque', cheque_details: { status: 'pending' } });

@@ -201,28 +201,34 @@ interface MovedMoney {
   paymentId: string | null;
 }
 
-/** Tills share a payment out as they take it. Until then it only seems to have paid the oldest order. */
+/** Whether a customer's store credit was used after a payment had come. */
+const USED_SINCE = `SELECT EXISTS (SELECT 1 FROM use_credit_allocations used JOIN saved_answers sent ON sent.row_id = used.id
+  WHERE used.customer_id = ?1 AND sent.rowid > (SELECT min(rowid) FROM saved_answers WHERE row_id = ?2))`;
+
+/** Tills share a payment out as they take it, and use store credit before that. Until it is shared, it seems to pay the oldest order. */
 function isJustTaken(cloud: Cloud, paymentId: string | null): boolean {
   const payment = cloud.db.get('credit_transactions', paymentId);
   if (payment?.recorded_by !== cloud.workerId) return false;
+  if (cloud.db.number(USED_SINCE, payment.customer_id, payment.id)) return false;
   return heardAtOf(cloud, 'credit_transactions', payment) >= toIso(cloud.now() - ROWS_COME_WITHIN_MS);
 }
 
 /**
- * What is owed on each order that has left, and on all others where money that was there before may pay at a door. What waits there for an
- * order on no account is taken off, as it comes from nowhere else.
+ * What is owed on each order that has left, and on all others where money that was there before may pay at a door. For the order that it
+ * pays, all that is open is taken off: what a payment pays there, and leaves open on no other order, was spent already, or comes from nowhere.
  */
 function owedBeside(cloud: Cloud, { customerId, saleId, paymentId }: MovedMoney): Map<string, number> {
   const isToDoor = cloud.db.get('sales', saleId)?.payment_method === 'cod';
   const isEarlier = isToDoor && !isJustTaken(cloud, paymentId);
+  const orders = openOrdersOfCustomer(cloud, customerId);
   const centsOf = (order: OpenOrder): number => {
     const sale = cloud.db.get('sales', order.id);
-    if (order.id === saleId) return isEarlier && paymentId && !order.isOnAccount ? 0 - order.pickableCents : 0;
+    if (order.id === saleId) return isEarlier && paymentId ? 0 - sumBy(orders, openCents) : 0;
     const hasLeft = sale?.payment_method === 'cod' && DELIVERED.includes(sale.fulfillment_status);
     if (hasLeft) return openCents(order) + Math.max(0, order.coveredCents - creditAtDoor(cloud, order));
     return isEarlier ? openCents(order) : 0;
   };
-  return new Map(openOrdersOfCustomer(cloud, customerId).map((order) => [order.id, centsOf(order)]));
+  return new Map(orders.map((order) => [order.id, centsOf(order)]));
 }
 
 /** `move` gives money of the customer's account to an order. Whoever takes what has paid for others may be paid for that at a door. */
