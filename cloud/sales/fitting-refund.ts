@@ -7,6 +7,7 @@ import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { inAllCents, type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { isShortRefund, NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
+import { type WordGroup, wordGroup } from '#lib/trade/word-group.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
@@ -61,6 +62,12 @@ const mostCashOfReturn = (cloud: Cloud, refund: JsonRecord): number =>
   mostCash(cloud, String(returnedSaleId(refund)), isShortRefund(refund) ? 'shortPick' : 'return') +
   notDueCents(cloud, refund);
 
+/** Whatever leaves the shop for missing goods: a wallet that is paid for them takes as much from there as cash does. */
+const PAID_OUT = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words, UNDECIDED);
+
+/** By which ways a refund gives back no more than `mostCash`. */
+const limitedWays = (refund: JsonRecord): WordGroup => (isShortRefund(refund) ? PAID_OUT : IN_CASH);
+
 /** What is not cash has yet to go back, from here, where all is known that went back before. */
 const goneBeforeCents = (cloud: Cloud, saleId: string, refund: JsonRecord): number =>
   Object.keys(refundsOf(refund)).every(isSentLater)
@@ -88,7 +95,7 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   const mostBack = () =>
     Math.min(
       Math.max(0, broughtCents(cloud, sale.id, refundsOf(refund)) - goneBeforeCents(cloud, sale.id, refund)),
-      inAllCents(refundsOf(refund)) - refundedCents(refund, IN_CASH) + mostCashOfReturn(cloud, refund),
+      inAllCents(refundsOf(refund)) - refundedCents(refund, limitedWays(refund)) + mostCashOfReturn(cloud, refund),
     );
   if (isOutdatedRefund(cloud, refund)) return mostBack();
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
@@ -108,14 +115,14 @@ export const isSentLater = (way: string | null): boolean => BY_PROVIDER.includes
 const cashFirst = ([a]: [string, unknown], [b]: [string, unknown]) =>
   Number(IN_CASH.includes(b)) - Number(IN_CASH.includes(a));
 
-/** Cash has been handed over, and all else can still be put right. */
-export function refundsWithin(refunds: Refunds, most: number, mostCash = most): Refunds {
+/** Cash has been handed over, and all else can still be put right. `limited`: the ways that give back at most `mostCash`. */
+export function refundsWithin(refunds: Refunds, most: number, mostCash = most, limited: WordGroup = IN_CASH): Refunds {
   if (inAllCents(refunds) <= most) return refunds;
   let left = most;
   const paid = Object.entries(refunds)
     .sort(cashFirst)
     .map(([way, asked]) => {
-      const cents = Math.min(left, nonNegativeCents(asked), IN_CASH.includes(way) ? mostCash : Infinity);
+      const cents = Math.min(left, nonNegativeCents(asked), limited.includes(way) ? mostCash : Infinity);
       left -= cents;
       return [way, cents] as const;
     });
@@ -130,7 +137,7 @@ export function refundUpTo(refund: JsonRecord, most: number, roundedCents = 0, m
   const asked = Math.max(saidCents, paidCents, nonNegativeCents(decided.cents));
   if (asked <= most + roundedCents && paidCents <= saidCents) return refund;
 
-  const refundedBy = refundsWithin(ways, most, mostCash);
+  const refundedBy = refundsWithin(ways, most, mostCash, limitedWays(refund));
   const total = inAllCents(refundedBy);
   const tax = allocateCents(Math.abs(firstNumber(refund.tax_cents) ?? 0), total, asked);
   const decidedRefund = { ...decided, cents: Math.min(nonNegativeCents(decided.cents), total) };

@@ -286,6 +286,22 @@ test.each(['as it was booked', 'changed since'])(
   },
 );
 
+const OWED: Record<string, JsonRecord> = { since: { payment_method: 'on_account', payment_status: 'pending' } };
+
+test.each([
+  ['a wallet', { mobile_money: 6400 }, 0],
+  ['whoever has yet to decide', { finance_review: 6400 }, 0],
+  ['a wallet and their account', { mobile_money: 3200, store_credit: 3200 }, 3200],
+])('for goods that were missing, no payment on the account goes to %s', async (_, refundedBy, credited) => {
+  await rep.push(visit('visit'), ...['with it', 'since'].map((id) => sale(id, 5, { ...AKUA, ...LATER, ...OWED[id] })));
+  await rep.push(ledgerRow('payment', -16_000, { transaction_id: 'since', visit_id: 'visit' }));
+  const refunded = async (id: string) => {
+    await rep.push(shortRefundOf(id, 2, { ...AKUA, metadata: { type: 'return', refundedBy } }));
+    return 0 - (await cloud.row('transactions', shortRefundIdForSale(id))).total_cents;
+  };
+  expect([await refunded('with it'), await refunded('since')]).toEqual([6400, credited]);
+});
+
 const pickOf = (fulfilledSelectedQuantity: number) => ({
   shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity }], decidedAt: ago(0) },
 });
