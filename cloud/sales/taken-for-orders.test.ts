@@ -176,14 +176,18 @@ test.each<[string, { takes: number; packs?: number; more?: JsonRecord }, RegExp[
   expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
-test.each<[string, boolean[], RegExp[]]>([
+test.each<[string, boolean[], RegExp[], namesFloor?: boolean]>([
   // Their phone may have lost its network in between.
   ['though they say so only hours later', [false, false], []],
   ['and they are counted after that', [false, true], []],
   ['where somebody has counted them after they had left', [true, false], ASKED],
-])('a Sales Rep packs an order whose goods they have taken, %s', async (_, counts, told) => {
+  ['where they alone name the floor, and somebody has counted it', [true, false], ASKED, true],
+])('a Sales Rep packs an order whose goods they have taken, %s', async (_, counts, told, namesFloor) => {
+  // Tills of such an outlet name no place for its floor.
+  if (namesFloor)
+    cloud.cloud.db.run("UPDATE store_settings SET stock_authority = 'legacy' WHERE store_id = ?", rep.storeId);
   await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
-  await rep.push(ofSale('order', -5, ofLine));
+  await rep.push(ofSale('order', -5, { ...ofLine, ...(namesFloor && { location_id: floorId(rep.storeId) }) }));
   for (const isCounted of counts) {
     await pass(0.4);
     if (isCounted) await countWithout(0);
@@ -213,6 +217,30 @@ test.each<[string, missing: number, RegExp[]]>([
     await pass(0.1);
     if (!missing) await count();
     await rep.push(word, delivered('order'));
+    await pass(75);
+    await cashier.push();
+    expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));
+  },
+);
+
+test.each<[string, string, RegExp[]]>([
+  ['the same', 'shipped', []],
+  ['the same', 'delivered', []],
+  ['others', 'packed', ASKED],
+  ['others', 'shipped', ASKED],
+])(
+  'whoever has packed an order has taken %s as a colleague, who had not heard and says that it is %s',
+  async (which, stage, told) => {
+    await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+    await pass(0.5);
+    const goods = ofSale('order', -5, { ...(which === 'the same' && ofLine), timestamp: ago(0) });
+    const word = packedNow();
+    if (which === 'others') await rep.push(goods);
+    await pass(0.5);
+    const sentOut = change('order', { fulfillment_status: stage, metadata: { stockCapturedAt: ago(0) } });
+    await manager.push(ofSale('order', -5, { ...ofLine, timestamp: ago(0) }), sentOut);
+    await rep.push(goods, word);
+    await manager.push(delivered('order'));
     await pass(75);
     await cashier.push();
     expect(await readBy(manager, 'taken_for_orders')).toEqual(told.map((line) => expect.stringMatching(line)));

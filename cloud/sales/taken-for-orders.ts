@@ -15,6 +15,7 @@ import { displayName, joinSenders } from '../members/members.ts';
 import { type Gathered, gather } from '../messages/gathered.ts';
 import { saleNumber } from '../messages/sale-number.ts';
 import { tellOf } from '../messages/send.ts';
+import { floorId } from '../stock/locations.ts';
 import { soldOf, TOLERANCE } from './lines.ts';
 import { isCalledOff, isTakenHome, type Sale } from './sale-state.ts';
 import { tellIfTakenTwice } from './taken-twice.ts';
@@ -122,8 +123,10 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
   // Whoever takes the order on from there sends what their colleague's till has noted.
   if (asRecord(cloud.db.get('transactions', taken.sale_id)?.metadata).stockCapturedAt === stockCapturedAt) return false;
   const packed_at = taken.packed_at ?? cloud.nowIso();
-  save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id, packed_at });
-  return !hasTaken(cloud, taken.sale_id, taken.packed_by);
+  // Where both have taken goods, it stays to be seen whether those are the same.
+  const packed_by = hasTaken(cloud, taken.sale_id, taken.packed_by) ? taken.packed_by : taken.user_id;
+  save(cloud, 'taken_for_orders', { id: taken.id, packed_by, packed_at });
+  return true;
 }
 
 /** `besides`: what was put right of what people had said. */
@@ -163,12 +166,12 @@ const CAME_TOO_LATE = `SELECT 1 FROM inventory_adjustments gone
   WHERE gone.reference_id = ? AND gone.quantity_change < 0 LIMIT 1`;
 
 const LEFT_BY_PLACE = `SELECT product_id, total(0 - quantity_change) AS gone FROM inventory_adjustments
-  WHERE reference_id = ? AND adjusted_by IS NOT NULL AND quantity_change < 0 GROUP BY product_id, location_id`;
+  WHERE reference_id = ? AND adjusted_by IS NOT NULL AND quantity_change < 0 GROUP BY product_id, coalesce(location_id, ?)`;
 
 /** By what people say, more has left one place than was ordered. Two who have packed the same lines there say the same. */
-function hasLeftTwice(cloud: Cloud, saleId: string): boolean {
-  const sold = soldOf(cloud, saleId);
-  const left = cloud.db.all<{ product_id: string; gone: number }>(LEFT_BY_PLACE, saleId);
+function hasLeftTwice(cloud: Cloud, { id, store_id }: Sale): boolean {
+  const sold = soldOf(cloud, id);
+  const left = cloud.db.all<{ product_id: string; gone: number }>(LEFT_BY_PLACE, id, floorId(store_id));
   return left.some(({ product_id, gone }) => gone > (sold.get(product_id) ?? 0) + TOLERANCE);
 }
 
@@ -178,17 +181,18 @@ const CAME_BACK_LATER =
 
 /** What is posted after them has gone by them, also where it was typed before they were heard of. A correction is no count. */
 const COUNTED_BETWEEN = `SELECT 1 FROM inventory_adjustments gone CROSS JOIN inventory_adjustments count
-    ON count.product_id = gone.product_id AND count.store_id = gone.store_id AND count.location_id IS gone.location_id
-    AND count.reference_type = 'count' AND count.created_at >= gone.created_at AND count.created_at <= ?
+    ON count.product_id = gone.product_id AND count.store_id = gone.store_id
+    AND coalesce(count.location_id, @floor) = coalesce(gone.location_id, @floor)
+    AND count.reference_type = 'count' AND count.created_at >= gone.created_at AND count.created_at <= @packed
     AND count.rowid > gone.rowid
-  WHERE gone.reference_id = ? AND gone.quantity_change < 0
+  WHERE gone.reference_id = @sale AND gone.quantity_change < 0
     AND NOT EXISTS (SELECT 1 FROM count_corrections WHERE id = count.id AND movement_id <> id) LIMIT 1`;
 
 /** Somebody has counted after its goods had left, and before whoever took them said that it was packed: they were not missed. */
-function wasCountedBetween(cloud: Cloud, taken: Taken): boolean {
-  const { packed_at, sale_id } = taken;
-  if (!packed_at || Date.parse(packed_at) <= heardMsOf(taken) + IN_ONE_GO_MS) return false;
-  return cloud.db.first(COUNTED_BETWEEN, packed_at, sale_id) !== undefined;
+function wasCountedBetween(cloud: Cloud, { id: sale, store_id }: Sale, taken: Taken): boolean {
+  const packed = taken.packed_at;
+  if (!packed || Date.parse(packed) <= heardMsOf(taken) + IN_ONE_GO_MS) return false;
+  return cloud.db.first(COUNTED_BETWEEN, { sale, packed, floor: floorId(store_id) }) !== undefined;
 }
 
 /** Whoever may pack has packed it, unless nobody did. */
@@ -198,14 +202,14 @@ export function isUnexplained(cloud: Cloud, taken: Taken): boolean {
   // Goods may come ahead of the order that they are for, which explains no more than it holds.
   if (goodsOf(cloud, sale_id).length > 0) return true;
   if (!sale || isTakenHome(cloud, sale_id)) return false;
-  if (!may_pack || wasCountedBetween(cloud, taken) || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
+  if (!may_pack || wasCountedBetween(cloud, sale, taken) || cloud.db.first(CAME_TOO_LATE, sale_id)) return true;
   // Whoever has counted meanwhile has not missed them.
   if (is_dated_back && !packed_at) return true;
   const isOthers = packed_by !== null && packed_by !== user_id;
-  const isByOther = isOthers && (!hasTaken(cloud, sale_id, packed_by) || hasLeftTwice(cloud, sale_id));
+  const isByOther = isOthers && (!hasTaken(cloud, sale_id, packed_by) || hasLeftTwice(cloud, sale));
   if (isByOther) return true;
   if (!isCalledOff(sale)) return !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
-  const hasPacked = packed_by === user_id || batchGiverId(cloud, sale) === user_id;
+  const hasPacked = packed_by === user_id || packed_at !== null || batchGiverId(cloud, sale) === user_id;
   return !hasPacked && cloud.db.first(CAME_BACK_LATER, sale_id, taken_at) !== undefined;
 }
 
