@@ -19,6 +19,7 @@ import {
   visit,
 } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { demoCustomerId, demoProductId } from '../demo/business.ts';
 import {
   AKUA,
@@ -596,6 +597,28 @@ test('store credit pays for the older of two orders at the door, though the othe
   await pass(1);
   await cashier.push();
   expect(await readBy(manager, 'unpaid_goods')).toEqual([]);
+});
+
+const usedFor = (sale_id: string) => operation('use_credit_allocations', { ...AKUA, sale_id, amount_cents: 16_000 });
+
+const spentAtCounter = () => [
+  sale('sold', 5, { ...AKUA, payment_method: 'store_credit', metadata: { creditApplied: 16_000 } }),
+  ledgerRow('debit', 16_000, { transaction_id: 'sold', cause: 'credit_spent' }),
+];
+
+test.each<[string, () => PushedOperation[], RegExp[]]>([
+  ['is still there', () => [], []],
+  ['has paid for another one', () => [...booked('other'), usedFor('other')], [/₵160.00 of order #ORDER$/]],
+  ['was spent at the counter', spentAtCounter, [/₵160.00 of order #ORDER$/]],
+])('a payment in advance is shared out to an order at the door, and %s', async (_, spend, told) => {
+  await cashier.push(ledgerRow('payment', -16_000, { id: 'advance' }));
+  await pass(1);
+  await cashier.push(...spend());
+  await pass(1);
+  await rep.push(...booked('order'), allocation('advance', 'order', 16_000), ofSale('order', -5), delivered('order'));
+  await pass(1);
+  await cashier.push();
+  expect(await readBy(manager, 'unpaid_goods')).toEqual(told.map((line) => expect.stringMatching(line)));
 });
 
 test('one payment pays for one order at the door, also where its share is said to be taken back', async () => {
