@@ -3,6 +3,7 @@
 import { parseArgs } from 'node:util';
 import { asRecord } from '#lib/values.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { planCounts, playCounts } from './cheats/counted-days.ts';
 import { walkEachWord } from './cheats/each-word.ts';
 import { BEFORE } from './cheats/honest-day.ts';
 import { planDay } from './cheats/joined-day.ts';
@@ -30,6 +31,7 @@ const { values } = parseArgs({
     deeds: { type: 'boolean' },
     weeks: { type: 'boolean' },
     till: { type: 'boolean' },
+    counts: { type: 'boolean' },
     words: { type: 'boolean' },
     pairs: { type: 'boolean', default: false },
     story: { type: 'string', default: '' },
@@ -57,7 +59,9 @@ const [plan, play] = values.till
   ? [planTillDays, playTillDays]
   : values.weeks
     ? [planWeeks, playWeeks]
-    : [values.deeds ? planDeeds : planDay, playDay];
+    : values.counts
+      ? [planCounts, playCounts]
+      : [values.deeds ? planDeeds : planDay, playDay];
 
 async function isLostUnseen(steps: Step[]): Promise<boolean> {
   const { isLost, isSeen } = await play(steps);

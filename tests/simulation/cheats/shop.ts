@@ -43,6 +43,12 @@ export interface Step {
   wallet?: JsonRecord;
   /** The manager does it on his own till. */
   errand?: Errand;
+  /** He types what lies on the shelf, or posts that. */
+  sheet?: 'typed' | 'posted';
+  /** Bags that really come to the shelf with it, or leave it. */
+  shelf?: number;
+  /** What it orders is handed over on the next day. */
+  orderId?: string;
 }
 
 /** Noon, so that an hour more or less is the same day. */
