@@ -1,7 +1,7 @@
 // Goods that somebody took for an order which somebody else packs, or nobody.
 
 import { describe, expect, test } from 'vitest';
-import { HOUR_MS, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -382,8 +382,10 @@ test.each([
   await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
   await pass(1);
   await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
-  // Whoever is asked about the first word may say another.
-  for (const at of [ago(0), timestamp]) await rep.push(ofSale('order', -50, { adjustment_id: 'taken', timestamp: at }));
+  await cloud.advanceClock(MINUTE_MS);
+  // Whoever is asked about the first word may say another. Goods that came back in the same instant had never left.
+  for (const at of [ago(0.01), timestamp])
+    await rep.push(ofSale('order', -50, { adjustment_id: 'taken', timestamp: at }));
   await pass(4 * 24);
   await cashier.push();
   expect(await readBy(manager, 'taken_for_orders')).toHaveLength(told);
