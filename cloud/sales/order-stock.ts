@@ -148,7 +148,7 @@ export function hasTakenGoods(cloud: Cloud, sale: Sale): boolean {
 export function packedBesides(
   cloud: Cloud,
   sale: Sale,
-  packerId: string | null,
+  packerId: string,
 ): { product_id: string; name: string; quantity: number }[] {
   const lines = orderedLinesOf(cloud, sale.id).map((line) => packedLineId(sale.id, line.id));
   const packers = cloud.db.where('order_packers', { sale_id: sale.id, user_id: packerId });

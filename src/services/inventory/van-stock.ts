@@ -1,6 +1,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
+import { roundQuantity } from '#lib/quantity.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
+import { sumBy } from '#lib/values.ts';
 
 export interface BagStockLine {
   product_id: string;
@@ -49,6 +51,22 @@ export const listLocalBagStockByLocationId = async (storeId: string, locationId:
 /** What the rep's van holds; nothing when they have no van. */
 export const listLocalBagStock = async (storeId: string, userId: string, db?: LocalDb): Promise<BagStockLine[]> =>
   listLocalBagStockByLocationId(storeId, await getLocalAgentBagLocationId(storeId, userId, db), db);
+
+interface NeededLine {
+  productId: string | null;
+  baseQuantity: number;
+}
+
+/** The goods of an order that the van holds too few of, each with all of its lines. What has no product is in no stock. */
+export const lacksForOrder = <Line extends NeededLine>(
+  van: readonly Pick<BagStockLine, 'product_id' | 'quantity_base'>[],
+  lines: readonly Line[],
+) =>
+  [...Map.groupBy(lines, (line) => line.productId)].flatMap(([productId, same]) => {
+    const needed = roundQuantity(sumBy(same, (line) => line.baseQuantity));
+    const held = van.find((line) => line.product_id === productId)?.quantity_base ?? 0;
+    return productId && needed > held ? { needed, held, lines: same } : [];
+  });
 
 /** Only what is in the van, with the van's figure as its stock. */
 export function overlayCatalogWithFieldStock<P extends { id: string }>(

@@ -10,11 +10,10 @@ import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { type Moment, momentNow, timeOf } from '#services/cloud/clock.ts';
-import { findFloorLocationId } from '#services/inventory/floor-stock.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import type { PackagingUnit } from '#services/inventory/packaging.ts';
-import { readChangeSince, readCountsTypedAnew } from '#services/inventory/since-count.ts';
+import { floorPlace, readChangeSince, readCountsTypedAnew } from '#services/inventory/since-count.ts';
 import { requireChange, requireStock, StockRefusal } from '#services/inventory/stock-entry.ts';
 import { getInventoryProductById, type InventoryProduct } from './inventory-list.ts';
 
@@ -59,8 +58,10 @@ const kindOf = (delta: number, reason: string | null) =>
  */
 async function nameCount({ product, reason }: FloorAdjustment, storeId: string, db: LocalDb) {
   const adjustmentId = newSyncUuid();
-  const floor = { id: (await findFloorLocationId(db, storeId)) ?? '', locationType: 'floor' };
-  const typedAnew = reason === 'recount' ? await readCountsTypedAnew(storeId, floor, [product.id], db) : undefined;
+  const typedAnew =
+    reason === 'recount'
+      ? await readCountsTypedAnew(storeId, await floorPlace(storeId, db), [product.id], db)
+      : undefined;
   return { adjustmentId, referenceType: 'count', referenceId: typedAnew?.get(product.id) ?? adjustmentId };
 }
 

@@ -2,13 +2,12 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { roundQuantity } from '#lib/quantity.ts';
 import { IS_OPEN_TICKET, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { type FulfillmentStage, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { firstText, sumBy } from '#lib/values.ts';
+import { firstText } from '#lib/values.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
-import { listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
+import { lacksForOrder, listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
 import { packedQuantity } from '#services/sales/fulfillment/stock/stock-capture.ts';
 import { applyTicketCommand } from '#services/sales/fulfillment/tickets/commands.ts';
 import { loadFulfilmentTicket } from '#services/sales/fulfillment/tickets/load-tickets.ts';
@@ -99,11 +98,14 @@ async function vanShortfall({ storeId, saleId, bagLocationId }: Delivery): Promi
     salesService.getSaleDetail(storeId, saleId),
     listLocalBagStockByLocationId(storeId, bagLocationId),
   ]);
-  const short = [...Map.groupBy(sale?.itemRows ?? [], (line) => line.product_id)].flatMap(([productId, lines]) => {
-    const needed = roundQuantity(sumBy(lines, packedQuantity));
-    const held = van.find((line) => line.product_id === productId)?.quantity_base ?? 0;
-    return productId && needed > held ? `${lines[0]?.product_name} (${heldOf(needed, held, lines)})` : [];
-  });
+  const ordered = (sale?.itemRows ?? []).map((row) => ({
+    ...row,
+    productId: row.product_id,
+    baseQuantity: packedQuantity(row),
+  }));
+  const short = lacksForOrder(van, ordered).map(
+    ({ needed, held, lines }) => `${lines[0]?.product_name} (${heldOf(needed, held, lines)})`,
+  );
   if (short.length === 0) return null;
   return `Not enough in Van Inventory: ${short.join(', ')}. Ask a manager to add stock via Transfer.`;
 }

@@ -1,7 +1,10 @@
 // A Sales Rep may bring what they have booked out of their own van.
 import type { LocalDb } from '#db/types.ts';
-import { sumBy } from '#lib/values.ts';
-import { getLocalAgentBagLocation, listLocalBagStockByLocationId } from '../../../inventory/van-stock.ts';
+import {
+  getLocalAgentBagLocation,
+  lacksForOrder,
+  listLocalBagStockByLocationId,
+} from '../../../inventory/van-stock.ts';
 import type { FulfilmentTicket } from './types.ts';
 
 /** Null for whoever has none. What colleagues have booked leaves it only on a visit. */
@@ -13,9 +16,6 @@ export async function readOwnVan(
   const van = await getLocalAgentBagLocation(storeId, userId, db);
   if (!van) return null;
   const stock = await listLocalBagStockByLocationId(storeId, van.id, db);
-  const held = new Map(stock.map((line) => [line.product_id, line.quantity_base]));
-  const holds = ([productId, same]: [string | null, typeof lines]) =>
-    productId === null || sumBy(same, (line) => line.baseQuantity) <= (held.get(productId) ?? 0);
-  const holdsAll = cashierId === userId && [...Map.groupBy(lines, (line) => line.productId)].every(holds);
+  const holdsAll = cashierId === userId && lacksForOrder(stock, lines).length === 0;
   return { id: van.id, name: van.name ?? 'My van', holdsAll };
 }
